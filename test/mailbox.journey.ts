@@ -410,6 +410,29 @@ test('the command bar empties the Trash of the mailbox that it names', async () 
   await untilOnServer({ 'Rope of Private': 'Trash', 'Rope of Rowing club': 'Trash' });
 });
 
+test('the command bar pins and mutes what is open, and points out its sender', async () => {
+  await put({ subject: 'Anchor' }, { subject: 'Buoy' });
+  await untilListed('Anchor', 'Buoy');
+  await application.act({ do: 'click', selector: '[role=option][aria-posinset="2"]' });
+  await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: Buoy'`);
+  const ask = async (request: string, offered: string) => {
+    await application.press('Ctrl+K');
+    await untilFocusIn('[aria-label="Command bar"] input');
+    await application.type(request);
+    await application.untilShown(offered);
+    await application.press('Enter');
+  };
+  await ask('pin this', 'Pin this conversation');
+  await untilListed('Buoy', 'Anchor');
+  await ask('mute this', 'Mute this conversation');
+  await ask('make this a VIP', 'Mark this sender as VIP');
+  await application.until(`/VIP sender.*Pinned, Muted/.test(${ROWS}[0].ariaLabel)`);
+  await ask('unpin this', 'Unpin this conversation');
+  await untilListed('Anchor', 'Buoy');
+  await ask('remove this one from the VIPs', 'Remove this sender from VIPs');
+  await application.until(`!/VIP sender/.test(${ROWS}[1].ariaLabel)`);
+});
+
 test('a search that was saved is there after a restart, in a narrow window too', async () => {
   await put({ subject: 'Lantern, copper' }, { subject: 'Lantern, brass', mailbox: 'Private' }, { subject: 'Rope' });
   await untilListed('Lantern, copper', 'Lantern, brass', 'Rope');

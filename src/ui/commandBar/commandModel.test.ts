@@ -122,6 +122,14 @@ test('a short request about the open message becomes one change of it', () => {
   }
 });
 
+test('a request may be for this device alone, and a word that only says which mail is meant asks for nothing', () => {
+  const kindOf = (text: string) => interpretLocalMailAction(text, { messageId: 'm' })?.kind;
+  const asked = ['pin this', 'unpin it', 'mute this unread thread', 'unmute', 'mark as VIP', 'remove from VIPs'];
+  assert.deepEqual(asked.map(kindOf), ['pin', 'unpin', 'mute', 'unmute', 'vip', 'notVip']);
+  const described = ['delete this unread PIN', 'star this in the archive', 'spinning', 'commute'];
+  assert.deepEqual(described.map(kindOf), ['trash', 'star', undefined, undefined]);
+});
+
 test('who comes or goes while something is told hears only of the next', () => {
   const heard: NavBusEvent[] = [];
   const stop = navBus.subscribe((event) => {

@@ -3,10 +3,16 @@ import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { executeTaskCommand } from '../../engine/tasks.ts';
 import type { CommandSink } from '../mailTasks.ts';
-import { MAIL_ACTIONS, type ActionDetails, type MailActionId } from '../mailbox/triage/mailActions.ts';
+import {
+  MAIL_ACTION_IDS,
+  MAIL_ACTIONS,
+  type ActionRequest,
+  type ActionRequestId,
+  type MailActionId,
+} from '../mailbox/triage/mailActions.ts';
 import { REVERSIBLE, type CommandReversibility } from './commands.ts';
 
-export type LocalMailActionKind = 'archive' | 'trash' | 'star' | 'unstar' | 'markRead' | 'markUnread';
+export type LocalMailActionKind = ActionRequestId;
 
 export interface LocalActionTarget {
   messageId: string;
@@ -32,28 +38,24 @@ export type LocalActionOutcome = {
   status: 'dispatched' | 'cancelled' | 'unrecognised' | 'no_target' | 'no_account' | 'no_engine';
 };
 
-interface LocalRequest {
+interface LocalRequest extends ActionRequest {
   /** The mailbox's own action that it stands for. */
   action: MailActionId;
-  details?: ActionDetails;
-  title: string;
-  /** Whole words that ask for it. The first action that is asked for is the one. */
-  words: RegExp;
 }
 
-export const LOCAL_ACTIONS: Readonly<Record<LocalMailActionKind, LocalRequest>> = {
-  unstar: {
-    action: 'star',
-    details: { isStarred: false },
-    title: 'Remove the star',
-    words: /\bunstar\b|\bremove\b.*\bstar\b/i,
-  },
-  star: { action: 'star', details: { isStarred: true }, title: 'Star this message', words: /\bstar\b/i },
-  trash: { action: 'delete', title: 'Delete this message', words: /\b(delete|bin|trash)\b/i },
-  archive: { action: 'archive', title: 'Archive this message', words: /\barchive\b/i },
-  markUnread: { action: 'mark-unread', title: 'Mark this message unread', words: /\bunread\b/i },
-  markRead: { action: 'mark-read', title: 'Mark this message read', words: /\bmark\b.*\bread\b/i },
-};
+const requestsOf = (action: MailActionId): [string, LocalRequest][] =>
+  Object.entries(MAIL_ACTIONS[action].requests ?? {}).map(([kind, request]) => [kind, { ...request, action }]);
+
+/** "Delete this unread message" and "star this PIN" ask for what is done to the mail. */
+const placeOf = ({ isAlsoDescription, action }: LocalRequest) =>
+  isAlsoDescription ? 2 : MAIL_ACTIONS[action].change ? 0 : 1;
+
+/** The first one that is asked for is the one. "Archive" and "trash" may be where it lies, so they come after a star. */
+export const LOCAL_ACTIONS = Object.fromEntries(
+  MAIL_ACTION_IDS.toReversed()
+    .flatMap(requestsOf)
+    .toSorted(([, one], [, other]) => placeOf(one) - placeOf(other)),
+) as Readonly<Record<LocalMailActionKind, LocalRequest>>;
 
 export function interpretLocalMailAction(
   text: string,
@@ -66,12 +68,17 @@ export function interpretLocalMailAction(
   return kind ? { kind, target, reversibility: REVERSIBLE } : null;
 }
 
-/** For the one message: nothing is known of it, nor of where it lies. */
-export function localActionToMailTask({ kind, target: { messageId } }: LocalMailAction): ExecuteTaskCommand['task'] {
+/**
+ * For the one message: nothing is known of it, nor of where it lies. Undefined for what this device only remembers, of which
+ * no mail server hears.
+ */
+export function localActionToMailTask({
+  kind,
+  target: { messageId },
+}: LocalMailAction): ExecuteTaskCommand['task'] | undefined {
   const { action, details } = LOCAL_ACTIONS[kind];
-  const change = MAIL_ACTIONS[action].change?.({ ...details, listFolder: null, areStarred: () => false });
-  const [task] = change?.tasksFor({ messageId, labels: [], unread: false, starred: false, date: '' }) ?? [];
-  return task!;
+  const change = MAIL_ACTIONS[action].change?.({ isOn: true, ...details, listFolder: null });
+  return change?.tasksFor({ messageId, labels: [], unread: false, starred: false, date: '' })[0];
 }
 
 /** Rejects when the sink does. */
@@ -84,7 +91,9 @@ export async function executeLocalMailAction(
   const account = accountId();
   if (!account) return { status: 'no_account' };
   if (!sink) return { status: 'no_engine' };
+  const task = localActionToMailTask(action);
+  if (!task) return { status: 'unrecognised' };
   if (!(await confirm())) return { status: 'cancelled' };
-  await sink(executeTaskCommand(account, nextRequestId(), localActionToMailTask(action)));
+  await sink(executeTaskCommand(account, nextRequestId(), task));
   return { status: 'dispatched' };
 }

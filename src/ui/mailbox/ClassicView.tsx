@@ -227,8 +227,7 @@ export function ClassicView(props: ClassicViewProps) {
         trees={trees}
         now={now}
         gmailShortcuts={gmailShortcuts}
-        marks={prefs.marks}
-        onTogglePin={prefs.togglePin}
+        isMarked={prefs.isMarked}
         onCompose={onCompose}
         onOpenAccountSettings={props.onOpenAccountSettings}
         isCovered={props.isCovered === true}

@@ -27,10 +27,16 @@ import { useQuoteAhead } from './quoteAhead.ts';
 import { useMessageInFocus, usePageKeys } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
 import { toasts } from '../toast/toasts.ts';
-import type { RowMarks } from './threadList/listPrefs.ts';
+import type { IsMarked } from './threadList/listPrefs.ts';
 import { useAutoMarkRead } from './triage/autoMarkRead.ts';
 import { LabelPicker } from './triage/LabelPicker.tsx';
-import { handlersOf, type ActionDetails, type MailActionId, type ResponseId } from './triage/mailActions.ts';
+import {
+  handlersOf,
+  MAIL_ACTIONS,
+  type ActionDetails,
+  type MailActionId,
+  type ResponseId,
+} from './triage/mailActions.ts';
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
@@ -41,8 +47,7 @@ export interface ConversationPaneProps {
   trees: FolderTrees;
   now: number;
   gmailShortcuts: boolean;
-  marks: Pick<RowMarks, 'isPinned'>;
-  onTogglePin(row: ThreadRowVM): void;
+  isMarked: IsMarked;
   /** A letter lies over the conversation. */
   isCovered?: boolean;
   /** Messages whose answer stands in this window, written or on its way. */
@@ -81,7 +86,7 @@ interface OpenConversationProps extends ConversationPaneProps {
 }
 
 function OpenConversation(props: OpenConversationProps) {
-  const { mailbox, accounts, trees, now, open, marks, onCompose, messageInFocus } = props;
+  const { mailbox, accounts, trees, now, open, isMarked, onCompose, messageInFocus } = props;
   const { triage, list } = mailbox;
   const hasSelection = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const row = useOpenRow(mailbox, open);
@@ -150,6 +155,8 @@ function OpenConversation(props: OpenConversationProps) {
     closePicker();
     if (!open) return;
     const { threadId } = open;
+    // What this device remembers is about the one that is read: the menu says how that stands.
+    if (!MAIL_ACTIONS[action].change) return triage.run(action, [threadId], details);
     // Whoever has selected something means that, wherever they press.
     const selected = [...list.snapshot().selected];
     list.clearSelection();
@@ -165,12 +172,11 @@ function OpenConversation(props: OpenConversationProps) {
           key={open.threadId}
           starred={row.starred}
           read={!row.unread}
-          pinned={marks.isPinned(row)}
+          pinned={isMarked(row, 'pinned')}
           composeOnly={triage.isReadOnly(open.accountId)}
           gmailShortcuts={props.gmailShortcuts}
           actions={{
             ...handlersOf(act),
-            pin: () => props.onTogglePin(row),
             // Also where there are none: whoever types a name then must not mean the mail by it.
             label: () => ask('label'),
           }}

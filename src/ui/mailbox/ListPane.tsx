@@ -188,10 +188,7 @@ export function ListPane(props: ListPaneProps) {
           onEnter={editDraft}
           onAction={act}
           onAnswer={props.onCompose && mailbox.answer}
-          marks={prefs.marks}
-          onTogglePin={prefs.togglePin}
-          onToggleMute={prefs.toggleMute}
-          onToggleVip={prefs.toggleVip}
+          isMarked={prefs.isMarked}
           sortKey={prefs.sort}
           dateSortLabel={selection?.view?.view === 'snoozed' ? 'Soonest first' : undefined}
           onSortChange={prefs.setSort}

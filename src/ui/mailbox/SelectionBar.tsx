@@ -160,7 +160,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
           ...handlersOf((action) => {
             list.clearSelection();
             // Its button says "Star", also where all have one.
-            void triage.fireBulk(ids, action, { isStarred: true });
+            void triage.fireBulk(ids, action, { isOn: true });
           }),
           move: () => list.ask('folder'),
           label: labels ? () => list.ask('label') : undefined,

@@ -44,8 +44,7 @@ function show(answers: Parameters<typeof installTestBridge>[0]) {
       trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
       now={0}
       gmailShortcuts
-      marks={{ isPinned: () => false }}
-      onTogglePin={() => {}}
+      isMarked={() => false}
     />,
   );
   const open = (threadId: string) =>

@@ -22,6 +22,8 @@ import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import type { UnifiedFolderItem } from './folders/folderModel.ts';
+import { memoryOfPage } from './threadList/listPrefs.ts';
+import type { DeviceMark } from './triage/mailActions.ts';
 import { createMailbox } from './mailbox.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { readerMessageFromModel, relativeTime, threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
@@ -251,15 +253,7 @@ test('the rest of the window never takes the last conversation for the one that 
   render(
     <>
       <Watcher />
-      <ConversationPane
-        mailbox={mailbox}
-        accounts={[]}
-        trees={trees}
-        now={0}
-        gmailShortcuts
-        marks={{ isPinned: () => false }}
-        onTogglePin={() => {}}
-      />
+      <ConversationPane mailbox={mailbox} accounts={[]} trees={trees} now={0} gmailShortcuts isMarked={() => false} />
     </>,
   );
   const open = (threadId: string) =>
@@ -300,8 +294,7 @@ test('a draft is written on, and its conversation answered below it', async () =
       trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
       now={0}
       gmailShortcuts
-      marks={{ isPinned: () => false }}
-      onTogglePin={() => {}}
+      isMarked={() => false}
       onCompose={(mode) => void modes.push(mode)}
     />,
   );
@@ -341,6 +334,54 @@ test('whoever puts away what is open reads on, however they did it, and comes ba
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().cursorId], ['v', 'v']);
   triage.undoLast();
   assert.deepEqual([state.snapshot().open?.threadId, list.snapshot().returningId], ['u', 'u']);
+});
+
+test('what follows is the same whatever put the mail away, and nothing follows what was opened from elsewhere', () => {
+  installTestBridge();
+  const rows = ['a', 'b', 'c', 'd', 'e'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  const cases: [openId: string, cursorId: string | null, goneIds: string, open: string | undefined, cursor: string][] =
+    [
+      ['b', 'b', 'b', 'c', 'c'],
+      ['e', 'e', 'de', 'c', 'c'],
+      ['b', 'd', 'b', 'd', 'd'],
+      ['b', 'd', 'bd', 'e', 'e'],
+      ['b', 'd', 'd', 'b', 'e'],
+      ['b', 'd', 'a', 'b', 'd'],
+      ['far', 'd', 'far', undefined, 'd'],
+    ];
+  for (const [openId, cursorId, goneIds, open, cursor] of cases) {
+    const { list, triage, listed, state, openRow } = createMailbox(getBridge().live);
+    listed.set({ rows, shown: rows, statusByAccount: {} });
+    openRow(threadRowFromHeader(exampleHeader(openId)));
+    if (cursorId) list.moveTo(cursorId, true);
+    triage.run('archive', openId === 'far' ? ['far'] : Array.from(goneIds));
+    const now = [state.snapshot().open?.threadId, list.snapshot().cursorId];
+    assert.deepEqual(now, [open, cursor], `${goneIds} of ${openId} with the cursor on ${cursorId}`);
+  }
+});
+
+test('pins, mutes and VIPs are turned on for all, and off where all have them', () => {
+  const sent: string[] = [];
+  installTestBridge();
+  const { triage, listed, state } = createMailbox(getBridge().live, async ({ request_id, task }) => {
+    sent.push(task.op);
+    return { accepted: true, requestId: request_id };
+  });
+  const participants = [{ display_name: null, email: 'ada@a.example' }];
+  const rows = ['t', 'u'].map((threadId) => threadRowFromHeader(exampleHeader(threadId, { participants })));
+  listed.set({ rows, shown: rows, statusByAccount: {} });
+  const marked = (mark: DeviceMark, folderKey = 'inbox') =>
+    rows.flatMap((row) => (memoryOfPage().isMarked(row, mark, folderKey) ? [row.threadId] : [])).join('');
+  const after = (mark: DeviceMark, ...run: Parameters<typeof triage.run>) => (triage.run(...run), marked(mark));
+
+  assert.deepEqual([after('pinned', 'pin', ['u']), after('pinned', 'pin', ['t', 'u'])], ['u', 'tu']);
+  assert.deepEqual([after('pinned', 'pin', ['t', 'u']), after('pinned', 'pin', ['t'], { isOn: false })], ['', '']);
+  assert.deepEqual([after('muted', 'mute', ['t']), after('muted', 'mute', ['t'], { isOn: true })], ['t', 't']);
+  assert.deepEqual([after('vip', 'vip', ['t', 'u']), after('vip', 'vip', ['t'])], ['tu', ''], 'both are of one sender');
+  state.select({ item: { role: 'archive', key: 'archive' } as UnifiedFolderItem, accountId: null });
+  triage.run('pin', ['t']);
+  assert.deepEqual([marked('pinned', 'archive'), marked('pinned')], ['t', ''], 'a pin is its folder’s');
+  assert.deepEqual(sent, []);
 });
 
 test('the list’s keys never stand on what was read before something was opened from elsewhere', async () => {
@@ -437,8 +478,7 @@ test('while something is selected, the buttons above the open letter mean that',
       trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
       now={0}
       gmailShortcuts
-      marks={{ isPinned: () => false }}
-      onTogglePin={() => {}}
+      isMarked={() => false}
     />,
   );
   const archive = () => fireEvent.click(screen.getByRole('button', { name: 'Archive (e)' }));

@@ -15,9 +15,10 @@ import { createMailTasks, type CommandSink } from '../mailTasks.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
 import { createPreparation } from './conversation/preparedMessage.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
-import { folderOfScope, keyOfScope } from './listScope.ts';
+import { folderKeyOfScope, folderOfScope, keyOfScope } from './listScope.ts';
 import { createMailboxState } from './mailboxState.ts';
-import { rowAfter } from './threadList/listKeys.ts';
+import { goOnWithout } from './threadList/goingOn.ts';
+import { memoryOfPage } from './threadList/listPrefs.ts';
 import { createThreadListState } from './threadList/listState.ts';
 import type { ResponseId } from './triage/mailActions.ts';
 import { createTriage } from './triage/triage.ts';
@@ -106,15 +107,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     else close();
   }
 
-  /** Whoever reads goes on reading: what follows in the list takes the place of what is put away. */
-  function readOn(goneIds: readonly string[]): void {
-    const openId = state.snapshot().open?.threadId;
-    const { shown } = listed.snapshot();
-    const place = shown.findIndex(({ threadId }) => threadId === openId);
-    const next = place < 0 ? undefined : rowAfter(shown, place, goneIds, list);
-    if (next) openRow(next);
-    else state.close();
-  }
+  const folderKey = () => folderKeyOfScope(state.snapshot().selection);
 
   const triage = createTriage({
     tasks,
@@ -142,27 +135,22 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
         if (row) openRow(row, false);
         else void visit(threadId, false);
       },
-      leave: readOn,
     },
+    onLeave: (goneIds) =>
+      goOnWithout(goneIds, {
+        rows: listed.snapshot().shown,
+        list,
+        openId: state.snapshot().open?.threadId ?? null,
+        open: openRow,
+        close: state.close,
+      }),
     onReturn: list.awaitReturn,
+    deviceMarks: {
+      isMarked: (thread, mark) => memoryOfPage().isMarked(thread, mark, folderKey()),
+      mark: (threads, mark, isOn) => memoryOfPage().mark(threads, mark, isOn, folderKey()),
+    },
     activeAccountId: () => dataAccountId,
     capabilitiesOf: (accountId) => accounts.find((account) => account.accountId === accountId)?.capabilities,
-  });
-
-  triage.subscribe(() => {
-    const { selected, cursorId, isByKeyboard } = list.snapshot();
-    const { hidden } = triage.snapshot();
-    if (hidden.size === 0) return;
-    const listKey = listKeyOf(state.snapshot());
-    const isPutAway = (threadId: string) => hidden.get(threadId)?.listKey === listKey;
-    const left = [...selected].filter((threadId) => !isPutAway(threadId));
-    // The next key must not act on what has just been put away.
-    if (left.length < selected.size) list.selectAll(left);
-    if (cursorId === null || !isPutAway(cursorId)) return;
-    const { shown } = listed.snapshot();
-    const place = shown.findIndex(({ threadId }) => threadId === cursorId);
-    const next = place < 0 ? undefined : rowAfter(shown, place, [...hidden.keys()].filter(isPutAway), list);
-    if (next) list.moveTo(next.threadId, isByKeyboard);
   });
 
   let followers = 0;

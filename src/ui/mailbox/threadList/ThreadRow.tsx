@@ -1,22 +1,15 @@
 /** One conversation in the list. Its actions take the place of its time, so nothing moves under the pointer. */
 import { memo, useState, useSyncExternalStore, type CSSProperties, type MouseEvent, type SyntheticEvent } from 'react';
-import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import { TavrenIcon, type TavrenIconProps } from '../../graphics/TavrenIcon.tsx';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
 import { absoluteTimeTitle, type ThreadRowVM } from '../../message/viewModels.ts';
-import type { MailActionId } from '../triage/mailActions.ts';
+import { MAIL_ACTION_IDS, MAIL_ACTIONS, takesAway, type MailActionId } from '../triage/mailActions.ts';
 import type { ThreadListStore } from './listState.ts';
 
 export interface AccountChip {
   initials: string;
   color: string;
   label: string;
-}
-
-export interface RowActions {
-  onAction(action: MailActionId, threadId: string): void;
-  onTogglePin?: ((row: ThreadRowVM) => void) | undefined;
-  onToggleMute?: ((row: ThreadRowVM) => void) | undefined;
-  onToggleVip?: ((row: ThreadRowVM) => void) | undefined;
 }
 
 interface RowContentProps {
@@ -26,7 +19,7 @@ interface RowContentProps {
   isVip: boolean;
   chip: AccountChip | undefined;
   list: ThreadListStore;
-  actions: RowActions;
+  onAction(action: MailActionId, threadId: string): void;
 }
 
 export interface ThreadRowProps extends RowContentProps {
@@ -41,6 +34,16 @@ export interface ThreadRowProps extends RowContentProps {
 }
 
 const numberText = new Intl.NumberFormat();
+
+/** What takes the row away stands last, so nobody meets it on the way to another. */
+const ROW_BUTTONS = MAIL_ACTION_IDS.filter((id) => MAIL_ACTIONS[id].rowButton).toSorted(
+  (one, other) => Number(takesAway(one)) - Number(takesAway(other)),
+);
+
+function isOnIn({ row, isPinned, isMuted, isVip }: RowContentProps, action: MailActionId): boolean | undefined {
+  const { toggles } = MAIL_ACTIONS[action];
+  return toggles && { starred: row.starred, pinned: isPinned, muted: isMuted, vip: isVip }[toggles];
+}
 
 /** Its place changes with every row that comes or goes above it, so what it shows is drawn apart. */
 export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
@@ -82,14 +85,11 @@ const useHasCursor = (list: ThreadListStore, threadId: string): boolean =>
   useSyncExternalStore(list.subscribe, () => list.snapshot().isByKeyboard && list.snapshot().cursorId === threadId);
 
 const RowContent = memo(function RowContent(props: RowContentProps) {
-  const { row, isPinned, isMuted, isVip, chip, list, actions } = props;
+  const { row, isPinned, isMuted, isVip, chip, list, onAction } = props;
   const { threadId, subject, messageCount } = row;
   const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
   const hasCursor = useHasCursor(list, threadId);
   const isConversation = messageCount > 1;
-  const archiveName = isConversation
-    ? `Archive conversation ${subject} (${numberText.format(messageCount)} messages)`
-    : `Archive ${subject}`;
   return (
     <>
       <span className="thread-select">
@@ -149,26 +149,23 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         )}
       </span>
       <span className="thread-actions">
-        <RowButton
-          label={`${row.starred ? 'Unstar' : 'Star'} ${subject}`}
-          isPressed={row.starred}
-          onPress={() => actions.onAction('star', threadId)}
-        >
-          <TavrenIcon name="star" isFilled={row.starred} />
-        </RowButton>
-        {actions.onTogglePin && (
-          <RowButton
-            label={`${isPinned ? 'Unpin' : 'Pin'} ${subject}`}
-            isPressed={isPinned}
-            isReachable={hasCursor}
-            onPress={() => actions.onTogglePin!(row)}
-          >
-            <TavrenIcon name="pin" isFilled={isPinned} />
-          </RowButton>
-        )}
-        <RowButton label={archiveName} onPress={() => actions.onAction('archive', threadId)}>
-          <TavrenIcon name="archive" />
-        </RowButton>
+        {ROW_BUTTONS.map((id) => {
+          const { icon, keys, rowButton } = MAIL_ACTIONS[id];
+          const isOn = isOnIn(props, id);
+          // Whatever a button here switches on has a drawing for that.
+          const look = { name: icon, isFilled: isOn === true } as TavrenIconProps;
+          return (
+            <RowButton
+              key={id}
+              label={rowButton!(row, isOn === true)}
+              isPressed={isOn}
+              isReachable={!keys && hasCursor}
+              onPress={() => onAction(id, threadId)}
+            >
+              <TavrenIcon {...look} />
+            </RowButton>
+          );
+        })}
         <MoreActions {...props} isReachable={hasCursor} />
       </span>
     </>
@@ -195,24 +192,10 @@ function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): st
 }
 
 /** Its menu is put together when it is first asked for: few rows need one, and each that scrolls by would pay for it. */
-function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentProps & { isReachable: boolean }) {
-  const { subject, from, fromEmail } = row;
-  const { onToggleMute, onToggleVip } = actions;
+function MoreActions({ isReachable, ...content }: RowContentProps & { isReachable: boolean }) {
+  const { row, onAction } = content;
+  const { subject, threadId } = row;
   const [isOpen, setOpen] = useState<boolean | null>(null);
-  const entries: MenuEntry[] = [];
-  if (onToggleMute) {
-    entries.push({
-      key: 'mute',
-      label: `${isMuted ? 'Unmute' : 'Mute'} ${subject}`,
-      icon: 'mute',
-      onSelect: () => onToggleMute(row),
-    });
-  }
-  if (onToggleVip && fromEmail) {
-    const label = isVip ? `Remove ${from} from VIPs` : `Mark ${from} as VIP`;
-    entries.push({ key: 'vip', label, icon: 'vip', onSelect: () => onToggleVip(row) });
-  }
-  if (entries.length === 0) return null;
   const button = {
     type: 'button' as const,
     tabIndex: isReachable ? 0 : -1,
@@ -221,6 +204,11 @@ function MoreActions({ row, isMuted, isVip, actions, isReachable }: RowContentPr
   };
   // Whoever comes by keyboard needs the real one from the start: it then begins on its first entry.
   if (isOpen !== null || isReachable) {
+    const entries = MAIL_ACTION_IDS.flatMap((id): MenuEntry[] => {
+      const { icon, rowMenuItem } = MAIL_ACTIONS[id];
+      const label = rowMenuItem?.(row, isOnIn(content, id) === true);
+      return label === undefined ? [] : [{ key: id, label, icon, onSelect: () => onAction(id, threadId) }];
+    });
     const trigger = <button {...button} onClick={(event) => event.stopPropagation()} />;
     return <Menu trigger={trigger} entries={entries} align="end" isOpen={isOpen ?? false} onOpenChange={setOpen} />;
   }

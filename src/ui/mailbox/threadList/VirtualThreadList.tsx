@@ -21,12 +21,13 @@ import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 import type { HeldOrder } from './heldOrder.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
-import { followerOfMoved, idsToActOn, listKeyAction, placeOfGone, rowAfter } from './listKeys.ts';
-import type { RowMarks } from './listPrefs.ts';
+import { followerOfMoved, placeOfGone } from './goingOn.ts';
+import { idsToActOn, listKeyAction } from './listKeys.ts';
+import type { IsMarked } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
 import { bringIntoView, useSteadyRows } from './steadyRows.ts';
-import { ThreadRow, type AccountChip, type RowActions } from './ThreadRow.tsx';
+import { ThreadRow, type AccountChip } from './ThreadRow.tsx';
 import { moveFocus } from '../../focus.ts';
 
 export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
@@ -47,10 +48,7 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   onAction(action: MailActionId, threadIds: string[]): boolean;
   /** Opens the conversation with a letter that answers it. Absent where nothing can be written. */
   onAnswer?: ((threadId: string, response: ResponseId) => void) | undefined;
-  marks?: RowMarks;
-  onTogglePin?: ((row: ThreadRowVM) => void) | undefined;
-  onToggleMute?: ((row: ThreadRowVM) => void) | undefined;
-  onToggleVip?: ((row: ThreadRowVM) => void) | undefined;
+  isMarked?: IsMarked;
   /** Given while the rows come from several mailboxes. */
   accountChipFor?: ((accountId: AccountId) => AccountChip) | undefined;
   isReadOnly?(accountId: AccountId): boolean;
@@ -74,11 +72,11 @@ const ROWS_AROUND = 5;
 const ROWS_AROUND_AFTER_MS = 150;
 /** Whoever loads further pages need not hear of each row. */
 const TOLD_EVERY = 50;
-const UNMARKED: RowMarks = { isPinned: () => false, isMuted: () => false, isVip: () => false };
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
-  const { list, rows, activeId, label = 'All mail', listKey = label, marks = UNMARKED, listFilter = 'all' } = props;
-  const { estimateRowHeight = 56, onShownUpTo, accountChipFor, isReadOnly, ends, order } = props;
+  const { list, rows, activeId, label = 'All mail', listKey = label, listFilter = 'all' } = props;
+  const { isMarked = () => false, accountChipFor, isReadOnly, estimateRowHeight = 56 } = props;
+  const { onShownUpTo, ends, order } = props;
   const isFromEnd = ends?.isFromEnd === true;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
   const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
@@ -120,9 +118,9 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     bringIntoView(virtualizer, place, estimateRowHeight);
     list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
   }, [list, rows, listKey, isFromEnd, virtualizer, estimateRowHeight]);
-  const latest = useRef({ props, cursorPlace });
+  const latest = useRef(props);
   useEffect(() => {
-    latest.current = { props, cursorPlace };
+    latest.current = props;
   });
 
   const moveTo = (index: number) => {
@@ -136,19 +134,16 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   };
 
   const act = useCallback((action: MailActionId, threadIds: string[]) => {
-    const { props: now, cursorPlace: place } = latest.current;
-    const next = rowAfter(now.rows, place(), threadIds, now.list);
+    const now = latest.current;
     const isLeaving = now.onAction(action, threadIds) && takesAway(action);
     // From a button of a row that goes
     if (isLeaving) moveFocus(scrollerRef.current, { preventScroll: true });
-    // One that asks means what is still selected then.
-    if (!MAIL_ACTIONS[action].asks && threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) {
-      now.list.clearSelection();
-    }
-    if (!next || !isLeaving) return;
-    now.list.moveTo(next.threadId, now.list.snapshot().isByKeyboard);
-    if (now.activeId !== null && threadIds.includes(now.activeId)) now.onOpen(next.threadId);
+    const { asks, change } = MAIL_ACTIONS[action];
+    // One that asks means what is still selected then, and what only this device remembers is no work on a selection.
+    if (!change || asks) return;
+    if (threadIds.some((threadId) => now.list.snapshot().selected.has(threadId))) now.list.clearSelection();
   }, []);
+  const actOnRow = useCallback((action: MailActionId, threadId: string) => act(action, [threadId]), [act]);
 
   function handleKey(event: KeyboardEvent): void {
     const target = event.target as Element;
@@ -167,7 +162,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
 
   const press = useCallback(
     (event: MouseEvent, threadId: string) => {
-      const { props: now } = latest.current;
+      const now = latest.current;
       if (event.shiftKey) {
         return list.selectRange(
           now.rows.map((row) => row.threadId),
@@ -203,7 +198,6 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     event.dataTransfer.effectAllowed = 'move';
   }
 
-  const actions = useRowActions(latest, act);
   const rowId = (threadId: string) => `${idPrefix}${threadId}`;
   const cursorRow = rows[cursorId === null ? Math.max(0, markedAt) : markedAt];
   const isCursorShown = shown.some(({ index }) => rows[index] === cursorRow);
@@ -246,13 +240,13 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
               position={index + 1}
               count={rows.length}
               isOpen={row.threadId === activeId}
-              isPinned={marks.isPinned(row)}
-              isMuted={marks.isMuted(row)}
-              isVip={marks.isVip(row)}
+              isPinned={isMarked(row, 'pinned')}
+              isMuted={isMarked(row, 'muted')}
+              isVip={isMarked(row, 'vip')}
               isDraggable={!isReadOnly?.(row.accountId)}
               chip={accountChipFor?.(row.accountId)}
               list={list}
-              actions={actions}
+              onAction={actOnRow}
               onPress={press}
             />
           );
@@ -273,7 +267,6 @@ function useCursorPlace(
   seenId: string | null,
   listKey: string,
 ): { markedAt: number; cursorPlace(): number } {
-  const place = useRef(0);
   const shownKey = useRef(listKey);
   const shownRows = useRef(rows);
   const markedAt = useMemo(() => rows.findIndex(({ threadId }) => threadId === seenId), [rows, seenId]);
@@ -282,34 +275,16 @@ function useCursorPlace(
     shownRows.current = rows;
     if (shownKey.current !== listKey) {
       shownKey.current = listKey;
-      place.current = 0;
+      list.notePlace(0);
       list.reset();
-    } else place.current = markedAt >= 0 ? markedAt : placeOfGone(before, rows, place.current);
+    } else list.notePlace(markedAt >= 0 ? markedAt : placeOfGone(before, rows, list.place()));
     const { cursorId, isByKeyboard } = list.snapshot();
     const followerId = cursorId === null ? undefined : followerOfMoved(before, rows, cursorId);
     if (followerId !== undefined) list.goOnAt(followerId);
     // Whoever opened another list with the keyboard begins at its top, and is where the first key leads from then on.
     if (cursorId === null && isByKeyboard && rows[0]) list.moveTo(rows[0].threadId, true);
   }, [list, rows, listKey, markedAt]);
-  return { markedAt, cursorPlace: () => (markedAt >= 0 ? markedAt : place.current) };
-}
-
-/** The same functions for as long as the list stands, so that no row is drawn anew for them. */
-function useRowActions(
-  latest: { current: { props: VirtualThreadListProps } },
-  act: (action: MailActionId, threadIds: string[]) => void,
-): RowActions {
-  const { onTogglePin, onToggleMute, onToggleVip } = latest.current.props;
-  const [hasPin, hasMute, hasVip] = [onTogglePin, onToggleMute, onToggleVip].map(Boolean);
-  return useMemo(
-    () => ({
-      onAction: (action, threadId) => act(action, [threadId]),
-      onTogglePin: hasPin ? (row) => latest.current.props.onTogglePin?.(row) : undefined,
-      onToggleMute: hasMute ? (row) => latest.current.props.onToggleMute?.(row) : undefined,
-      onToggleVip: hasVip ? (row) => latest.current.props.onToggleVip?.(row) : undefined,
-    }),
-    [latest, act, hasPin, hasMute, hasVip],
-  );
+  return { markedAt, cursorPlace: () => (markedAt >= 0 ? markedAt : list.place()) };
 }
 
 /** A list that was just opened draws what is in view, and what lies around it only after that was painted. */

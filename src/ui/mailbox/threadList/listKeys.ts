@@ -4,6 +4,7 @@ import { typedAhead } from '../../composer/typedAhead.ts';
 import { actionOfKey, leadsToWords, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { findNextUnreadIndex, findPrevUnreadIndex } from './listFilters.ts';
+import { placeAfter } from './goingOn.ts';
 import type { ThreadListStore } from './listState.ts';
 
 export interface ListKeysContext {
@@ -43,59 +44,12 @@ export function idsToActOn({ rows, cursorAt, list }: Pick<ListKeysContext, 'rows
   return [...new Set([...listed, ...selected])];
 }
 
-/** The next row that stays, or else the one before. */
-export function rowAfter(
-  rows: readonly ThreadRowVM[],
-  place: number,
-  goneIds: readonly string[],
-  list: ThreadListStore,
-): ThreadRowVM | undefined {
-  const gone = new Set(goneIds);
-  const stays = ({ threadId }: ThreadRowVM) => !gone.has(threadId);
-  const { threadId } = rows[place] ?? {};
-  const isCursorGone = threadId !== undefined && threadId === list.snapshot().cursorId && gone.has(threadId);
-  const from = isCursorGone ? placeAfter(rows, place, list) : place;
-  return rows.slice(from).find(stays) ?? rows.slice(0, from).findLast(stays);
-}
-
 const BACKWARDS: ReadonlySet<string> = new Set(['k', 'p']);
 
 function stepFrom(move: string, { rows, cursorAt, isMarked, list }: ListKeysContext): number {
   const next = isMarked ? placeAfter(rows, cursorAt, list) : cursorAt;
   if (next === cursorAt + 1) return cursorAt;
   return BACKWARDS.has(move) ? next : next - 1;
-}
-
-/** What followed a row that has gone from between its neighbours to another place of the list. */
-export function followerOfMoved(
-  before: readonly ThreadRowVM[],
-  after: readonly ThreadRowVM[],
-  threadId: string,
-): string | undefined {
-  const placeIn = (rows: readonly ThreadRowVM[], id: string) => rows.findIndex((row) => row.threadId === id);
-  const was = placeIn(before, threadId);
-  const is = placeIn(after, threadId);
-  const [previousId, nextId] = [before[was - 1]?.threadId, before[was + 1]?.threadId];
-  if (was < 0 || is < 0 || previousId === undefined || nextId === undefined) return undefined;
-  if (after[is - 1]?.threadId === previousId || after[is + 1]?.threadId === nextId) return undefined;
-  return after[placeIn(after, nextId) - 1]?.threadId === previousId ? nextId : undefined;
-}
-
-/** Where the row would be that stood at `place` and has gone. */
-export function placeOfGone(before: readonly ThreadRowVM[], after: readonly ThreadRowVM[], place: number): number {
-  const places = new Map(after.map(({ threadId }, index) => [threadId, index]));
-  const placeOf = ({ threadId }: ThreadRowVM) => places.get(threadId);
-  const next = before.slice(place).find((row) => placeOf(row) !== undefined);
-  if (next) return placeOf(next)!;
-  const previous = before.slice(0, place).findLast((row) => placeOf(row) !== undefined);
-  return previous ? placeOf(previous)! + 1 : 0;
-}
-
-/** Where the row is that follows the cursor's one for whoever goes on from there. */
-function placeAfter(rows: readonly ThreadRowVM[], cursorAt: number, list: ThreadListStore): number {
-  const { followerId } = list.snapshot();
-  const place = followerId === null ? -1 : rows.findIndex(({ threadId }) => threadId === followerId);
-  return place < 0 ? cursorAt + 1 : place;
 }
 
 /** Undefined for a key that means nothing here. */

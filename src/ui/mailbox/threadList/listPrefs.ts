@@ -7,6 +7,8 @@ import { createStore } from '../../createStore.ts';
 import { clearAccount, pageStorage } from '../../storedList.ts';
 import type { ListQuery } from '../data/useFeeds.ts';
 import { readFolderSort, writeFolderSort } from '../triage/folderSort.ts';
+import type { DeviceMark } from '../triage/mailActions.ts';
+import type { MarkedThread } from '../triage/triage.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import {
   hoistPinnedRows,
@@ -20,28 +22,18 @@ import {
 import { normalizeVipEmail, readVipSenders, toggleVipSender, writeVipSenders } from '../viewPrefs/vipSenders.ts';
 import { readFolderListFilter, writeFolderListFilter, type FolderListFilter } from './listFilters.ts';
 
-type RowOwner = Pick<ThreadRowVM, 'threadId' | 'accountId'>;
-
-/** Whom and what the rows of a list are marked for. */
-export interface RowMarks {
-  isPinned(row: RowOwner): boolean;
-  isMuted(row: RowOwner): boolean;
-  isVip(row: Pick<ThreadRowVM, 'accountId' | 'fromEmail'>): boolean;
-}
+export type IsMarked = (thread: MarkedThread, mark: DeviceMark) => boolean;
 
 export interface ListPrefs {
   sort: ThreadListSort;
   filter: FolderListFilter;
   /** What the list is to be read with. */
   query: ListQuery;
-  marks: RowMarks;
+  isMarked: IsMarked;
   /** The same rows where none of them is pinned. */
   pinnedFirst(rows: readonly ThreadRowVM[]): readonly ThreadRowVM[];
   setSort(sort: ThreadListSort): void;
   setFilter(filter: FolderListFilter): void;
-  togglePin(row: RowOwner): void;
-  toggleMute(row: RowOwner): void;
-  toggleVip(row: Pick<ThreadRowVM, 'accountId' | 'fromEmail'>): void;
 }
 
 /** Under which a list of several mailboxes keeps its order and filter. */
@@ -92,9 +84,35 @@ export function createListMemory() {
     ),
   };
   const { snapshot, subscribe, set } = createStore(kept);
+
+  /** Pins are those of a folder. */
+  function isMarked({ accountId, threadId, fromEmail }: MarkedThread, mark: DeviceMark, folderKey: string): boolean {
+    if (mark === 'pinned') return kept.pins.of(accountId, folderKey).includes(threadId);
+    if (mark === 'muted') return kept.mutes.of(accountId).includes(threadId);
+    return kept.vips.of(accountId).includes(normalizeVipEmail(fromEmail));
+  }
+  function toggle({ accountId, threadId, fromEmail }: MarkedThread, mark: DeviceMark, folderKey: string): void {
+    if (mark === 'pinned') kept.pins.change(accountId, folderKey, (pinned) => togglePinnedThread(pinned, threadId));
+    else if (mark === 'muted') kept.mutes.change(accountId, '', (muted) => toggleMutedThread(muted, threadId));
+    else kept.vips.change(accountId, '', (vips) => toggleVipSender(vips, fromEmail ?? ''));
+  }
+  /** Those that it changes. One after the other: two may be of the same sender. */
+  const turn = (threads: readonly MarkedThread[], mark: DeviceMark, isOn: boolean, folderKey: string) =>
+    threads.filter((thread) => {
+      if (isMarked(thread, mark, folderKey) === isOn) return false;
+      toggle(thread, mark, folderKey);
+      return true;
+    });
+
   return {
     snapshot,
     subscribe,
+    isMarked,
+    /** Gives the way back, for those that were not so before. */
+    mark(threads: readonly MarkedThread[], mark: DeviceMark, isOn: boolean, folderKey: string): () => void {
+      const changed = turn(threads, mark, isOn, folderKey);
+      return () => void turn(changed, mark, !isOn, folderKey);
+    },
     forgetAccount(accountId: AccountId): void {
       clearAccount(accountId, pageStorage());
       for (const memory of Object.values(kept)) memory.forget(accountId);
@@ -107,7 +125,7 @@ let shared: ReturnType<typeof createListMemory> | undefined;
 export const memoryOfPage = () => (shared ??= createListMemory());
 
 export function useListPrefs(accountIds: readonly AccountId[], folderKey: string): ListPrefs {
-  const { subscribe, snapshot } = memoryOfPage();
+  const { subscribe, snapshot, isMarked } = memoryOfPage();
   const memory = useSyncExternalStore(subscribe, snapshot);
   const accountsKey = JSON.stringify(accountIds);
 
@@ -128,11 +146,7 @@ export function useListPrefs(accountIds: readonly AccountId[], folderKey: string
       sort,
       filter,
       query: { ...(sort !== 'date' && { sort }), ...(filter !== 'all' && { filter }), vipEmails },
-      marks: {
-        isPinned: ({ accountId, threadId }) => memory.pins.of(accountId, folderKey).includes(threadId),
-        isMuted: ({ accountId, threadId }) => memory.mutes.of(accountId).includes(threadId),
-        isVip: ({ accountId, fromEmail }) => memory.vips.of(accountId).includes(normalizeVipEmail(fromEmail)),
-      },
+      isMarked: (thread, mark) => isMarked(thread, mark, folderKey),
       pinnedFirst(rows) {
         const pinned = new Set(ids.flatMap((id) => memory.pins.of(id, folderKey)));
         const listed = rows.flatMap(({ threadId }) => (pinned.has(threadId) ? [threadId] : []));
@@ -140,12 +154,6 @@ export function useListPrefs(accountIds: readonly AccountId[], folderKey: string
       },
       setSort: (next) => memory.sorts.change(owner, folderKey, () => next),
       setFilter: (next) => memory.filters.change(owner, folderKey, () => next),
-      togglePin: ({ accountId, threadId }) =>
-        memory.pins.change(accountId, folderKey, (pinned) => togglePinnedThread(pinned, threadId)),
-      toggleMute: ({ accountId, threadId }) =>
-        memory.mutes.change(accountId, '', (muted) => toggleMutedThread(muted, threadId)),
-      toggleVip: ({ accountId, fromEmail }) =>
-        memory.vips.change(accountId, '', (vips) => toggleVipSender(vips, fromEmail ?? '')),
     };
-  }, [memory, accountsKey, folderKey]);
+  }, [memory, accountsKey, folderKey, isMarked]);
 }

@@ -40,6 +40,7 @@ export function createThreadListState() {
     followerId: null,
     isByKeyboard: false,
   });
+  let place = 0;
   const change = (part: Partial<ThreadListState>) => {
     const next = { ...snapshot(), ...(part.selected && { selectedBefore: null }), ...part };
     set(next.selected.size === 0 ? { ...next, asks: null } : next);
@@ -47,6 +48,9 @@ export function createThreadListState() {
   return {
     snapshot,
     subscribe,
+    /** Where the row stands that the keys mean, or stood until it went. Nothing is drawn for it. */
+    place: () => place,
+    notePlace: (at: number) => void (place = at),
     moveTo: (cursorId: string, isByKeyboard: boolean) =>
       change({ cursorId, isByKeyboard, returningId: null, followerId: null }),
     /** Another conversation is read than any that is listed here: no key may act on the row of before. */

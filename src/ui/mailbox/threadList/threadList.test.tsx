@@ -5,7 +5,9 @@ import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { hoistPinnedRows, readMutedThreads, toggleMutedThread, writeMutedThreads } from '../viewPrefs/threadPrefs.ts';
 import { boostVipRows, filterVipRows, toggleVipSender } from '../viewPrefs/vipSenders.ts';
+import { takesAway } from '../triage/mailActions.ts';
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
+import { goOnWithout } from './goingOn.ts';
 import { filterThreadRows, readFolderListFilter, type FolderListFilter } from './listFilters.ts';
 import { createThreadListState } from './listState.ts';
 import { steadyScrollTop } from './steadyRows.ts';
@@ -46,6 +48,7 @@ const row = (threadId: string, more: Partial<ThreadRowVM> = {}): ThreadRowVM => 
 function show(rows: ThreadRowVM[], more: Partial<VirtualThreadListProps> = {}) {
   const calls: string[] = [];
   const list = createThreadListState();
+  const place = { list, open: ({ threadId }: ThreadRowVM) => calls.push(`open ${threadId}`), close() {} };
   const view = (shown: ThreadRowVM[], props = more) => (
     <VirtualThreadList
       list={list}
@@ -53,7 +56,11 @@ function show(rows: ThreadRowVM[], more: Partial<VirtualThreadListProps> = {}) {
       activeId={null}
       gmailShortcuts
       onOpen={(threadId) => calls.push(`open ${threadId}`)}
-      onAction={(action, threadIds) => calls.push(`${action} ${threadIds.join(',')}`) > 0}
+      onAction={(action, threadIds) => {
+        calls.push(`${action} ${threadIds.join(',')}`);
+        if (takesAway(action)) goOnWithout(threadIds, { ...place, rows: shown, openId: props.activeId ?? null });
+        return takesAway(action);
+      }}
       {...props}
     />
   );
@@ -375,12 +382,10 @@ test('a device remembers a bounded number of choices, and a broken storage costs
 });
 
 test('a choice in a row’s menu changes that row and opens nothing', async () => {
-  const muted: string[] = [];
-  const { calls } = show([row('a'), row('b')], { onToggleMute: ({ threadId }) => muted.push(threadId) });
+  const { calls } = show([row('a'), row('b')]);
   fireEvent.keyDown(screen.getByRole('button', { name: 'More actions for About b' }), { key: 'Enter' });
   const item = await screen.findByRole('menuitem', { name: 'Mute About b' });
   fireEvent.keyDown(item, { key: 'e' });
   fireEvent.click(item);
-  await vi.waitFor(() => assert.deepEqual(muted, ['b']));
-  assert.deepEqual(calls, []);
+  await vi.waitFor(() => assert.deepEqual(calls, ['mute b']));
 });

@@ -68,6 +68,8 @@ function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
 
 export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
   const changeMessage = createMessageTasks(tasks);
+  /** Where messages lie once they are back. Until the engine has answered, the store may still have them elsewhere. */
+  const returning = new Map<string, ThreadMessageRef['labels']>();
 
   async function lookUp(accountId: AccountId, threadIds: string[]): Promise<KnownThreads | undefined> {
     if (!live.threadRefs || isPlatformAccountId(accountId)) return undefined;
@@ -127,9 +129,10 @@ export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) 
     ): Promise<Dispatched> {
       if (isPlatformAccountId(thread.accountId)) return sendToCloud(thread, action.platformAction);
       const answer = known ?? refsOf(thread);
-      const refs = answer instanceof Promise ? await answer : answer;
-      if (!refs) return { kind: 'unreadable' };
-      if (refs.length === 0) return { kind: 'gone' };
+      const stored = answer instanceof Promise ? await answer : answer;
+      if (!stored) return { kind: 'unreadable' };
+      if (stored.length === 0) return { kind: 'gone' };
+      const refs = stored.map((ref) => ({ ...ref, labels: returning.get(ref.messageId) ?? ref.labels }));
       const targets = new Set(selectThreadTargets(refs, action.kind, action.listFolder));
       const messages = refs.filter(({ messageId }) => targets.has(messageId));
       return send(thread, messages, action.tasksFor);
@@ -138,7 +141,17 @@ export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) 
     /** Takes back what an action did, message by message. */
     reverse(acted: ActedSet, action: TriageAction): Dispatched {
       if (isPlatformAccountId(acted.accountId)) return sendToCloud(acted, action.platformUndo);
-      return send(acted, acted.messages, action.undoTasksFor);
+      const sent = send(acted, acted.messages, action.undoTasksFor);
+      if (sent.kind === 'sent') {
+        const { messages, answer } = sent.acted;
+        for (const { messageId, labels } of messages) returning.set(messageId, labels);
+        void answer.then(() => {
+          for (const { messageId, labels } of messages) {
+            if (returning.get(messageId) === labels) returning.delete(messageId);
+          }
+        });
+      }
+      return sent;
     },
   };
 }

@@ -4,6 +4,7 @@
  */
 import type { FolderRole } from '../../../engine/mail.ts';
 import type { IconName } from '../../graphics/names.ts';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { ActionItem } from './ActionMenu.tsx';
 import {
   archiving,
@@ -32,14 +33,28 @@ export interface ActionDetails {
   label?: { role: FolderRole; name: string };
   wakeAt?: Date;
   isJunk?: boolean;
-  isStarred?: boolean;
+  /** Whether what it toggles is on afterwards. Without it that is turned round: off only where all have it. */
+  isOn?: boolean;
 }
 
 export interface ActionContext extends ActionDetails {
   /** The folder that the list shows; null in a view or a search. */
   listFolder: FolderRole | null;
-  /** Whether all of the conversations have their star. */
-  areStarred(): boolean;
+  isOn: boolean;
+}
+
+/** What this device remembers of a conversation, or of its sender. No mail server hears of it. */
+export type DeviceMark = 'pinned' | 'muted' | 'vip';
+export type ConversationMark = DeviceMark | 'starred';
+
+/** A request for it in the user's own words. */
+export interface ActionRequest {
+  title: string;
+  /** Whole words that ask for it. */
+  words: RegExp;
+  /** They may also say which mail is meant, as in "delete this unread message": any other request goes first. */
+  isAlsoDescription?: true;
+  details?: ActionDetails;
 }
 
 export interface OpenConversationState {
@@ -49,8 +64,12 @@ export interface OpenConversationState {
 }
 
 export interface MailAction extends ActionLook {
-  /** What it does. Undefined as long as an answer is missing. Without it, it changes no mail, and has no key. */
+  /** What it does to mail. Undefined as long as an answer is missing. Without it, it changes no mail. */
   change?(context: ActionContext): TriageAction | undefined;
+  /** What this device remembers by it, also of mail that can't be changed. */
+  marks?: DeviceMark;
+  /** What it turns on, and off where all have it. Any other action turns on what it does. */
+  toggles?: ConversationMark;
   /** What has to be chosen first. */
   asks?: 'folder' | 'label' | 'time';
   /** Its key works also while the extended keys are off. */
@@ -65,7 +84,15 @@ export interface MailAction extends ActionLook {
   isPossible?(open: OpenConversationState): boolean;
   /** How the menu calls it, where that depends on the open conversation. */
   menuItem?(open: OpenConversationState): Pick<ActionItem, 'key' | 'label' | 'name' | 'isChecked'>;
+  /** The name of its button in a row of the list. Without it there is none. */
+  rowButton?(row: ThreadRowVM, isOn: boolean): string;
+  /** What the menu of a row calls it. Without it, it isn't there. */
+  rowMenuItem?(row: ThreadRowVM, isOn: boolean): string | undefined;
+  /** What the command bar offers for it, by a name of its own. */
+  requests?: Readonly<Record<string, ActionRequest>>;
 }
+
+const numberText = new Intl.NumberFormat();
 
 const ACTIONS = {
   archive: {
@@ -75,6 +102,11 @@ const ACTIONS = {
     hasBasicKey: true,
     toolbar: 'button',
     bulkBar: 'always',
+    rowButton: ({ subject, messageCount }) =>
+      messageCount > 1
+        ? `Archive conversation ${subject} (${numberText.format(messageCount)} messages)`
+        : `Archive ${subject}`,
+    requests: { archive: { title: 'Archive this message', words: /\barchive\b/i } },
     change: ({ listFolder }) => archiving(listFolder),
   },
   delete: {
@@ -84,14 +116,21 @@ const ACTIONS = {
     toolbar: 'button',
     bulkBar: 'always',
     hint: 'move to Trash',
+    requests: { trash: { title: 'Delete this message', words: /\b(delete|bin|trash)\b/i } },
     change: ({ listFolder }) => moving('trash', listFolder),
   },
   star: {
     text: 'Star',
     icon: 'star',
     keys: 's',
+    toggles: 'starred',
     menuItem: ({ starred }) => ({ label: 'Star', name: starred ? 'Unstar' : 'Star', isChecked: starred }),
-    change: ({ areStarred, isStarred = !areStarred() }) => starring(isStarred),
+    rowButton: ({ subject }, isStarred) => `${isStarred ? 'Unstar' : 'Star'} ${subject}`,
+    requests: {
+      unstar: { title: 'Remove the star', words: /\bunstar\b|\bremove\b.*\bstar\b/i, details: { isOn: false } },
+      star: { title: 'Star this message', words: /\bstar\b/i, details: { isOn: true } },
+    },
+    change: ({ isOn }) => starring(isOn),
   },
   move: {
     text: 'Move',
@@ -131,7 +170,47 @@ const ACTIONS = {
     text: 'Pin',
     icon: 'pin',
     bulkBar: 'key',
+    toggles: 'pinned',
+    marks: 'pinned',
     menuItem: ({ pinned }) => ({ label: 'Pin', name: pinned ? 'Unpin thread' : 'Pin thread', isChecked: pinned }),
+    rowButton: ({ subject }, isPinned) => `${isPinned ? 'Unpin' : 'Pin'} ${subject}`,
+    requests: {
+      unpin: { title: 'Unpin this conversation', words: /\bunpin\b|\bremove\b.*\bpin\b/i, details: { isOn: false } },
+      pin: { title: 'Pin this conversation', words: /\bpin\b/i, details: { isOn: true } },
+    },
+  },
+  mute: {
+    text: 'Mute',
+    icon: 'mute',
+    toolbar: 'key',
+    bulkBar: 'key',
+    toggles: 'muted',
+    marks: 'muted',
+    rowMenuItem: ({ subject }, isMuted) => `${isMuted ? 'Unmute' : 'Mute'} ${subject}`,
+    requests: {
+      unmute: { title: 'Unmute this conversation', words: /\bunmute\b/i, details: { isOn: false } },
+      mute: { title: 'Mute this conversation', words: /\bmute\b/i, details: { isOn: true } },
+    },
+  },
+  vip: {
+    text: 'VIP',
+    icon: 'vip',
+    toolbar: 'key',
+    bulkBar: 'key',
+    toggles: 'vip',
+    marks: 'vip',
+    rowMenuItem({ from, fromEmail }, isVip) {
+      if (!fromEmail) return undefined;
+      return isVip ? `Remove ${from} from VIPs` : `Mark ${from} as VIP`;
+    },
+    requests: {
+      notVip: {
+        title: 'Remove this sender from VIPs',
+        words: /\b(remove|no|not)\b.*\bvips?\b/i,
+        details: { isOn: false },
+      },
+      vip: { title: 'Mark this sender as VIP', words: /\bvip\b/i, details: { isOn: true } },
+    },
   },
   'mark-read': {
     text: 'Mark read',
@@ -139,6 +218,9 @@ const ACTIONS = {
     keys: 'Shift+I',
     isPossible: ({ read }) => !read,
     menuItem: () => ({ key: 'read', label: 'Mark as read' }),
+    requests: {
+      markRead: { title: 'Mark this message read', words: /\bmark\b.*\bread\b/i, isAlsoDescription: true },
+    },
     change: () => marking(true),
   },
   'mark-unread': {
@@ -148,27 +230,31 @@ const ACTIONS = {
     isPossible: ({ read }) => read,
     // With the key of its counterpart, which it replaces while the menu may be open
     menuItem: () => ({ key: 'read', label: 'Mark as unread' }),
+    requests: {
+      markUnread: { title: 'Mark this message unread', words: /\bunread\b/i, isAlsoDescription: true },
+    },
     change: () => marking(false),
   },
 } satisfies Record<string, MailAction>;
 
 export type MailActionId = keyof typeof ACTIONS;
 
+type RequestIdOf<Action> = Action extends { requests: infer Requests } ? keyof Requests & string : never;
+export type ActionRequestId = { [Id in MailActionId]: RequestIdOf<(typeof ACTIONS)[Id]> }[MailActionId];
+
 export const MAIL_ACTIONS: Readonly<Record<MailActionId, MailAction>> = ACTIONS;
 export const MAIL_ACTION_IDS = Object.keys(ACTIONS) as MailActionId[];
 
 /** After it a conversation is not in its list any more. Nobody knows that of one that asks first. */
 export const takesAway = (id: MailActionId): boolean =>
-  MAIL_ACTIONS[id].change?.({ listFolder: null, areStarred: () => false })?.shows === 'gone';
+  MAIL_ACTIONS[id].change?.({ listFolder: null, isOn: true })?.shows === 'gone';
 
 /** An action without its function is not offered. */
 export type MailActionHandlers = Partial<Record<MailActionId, (() => void) | undefined>>;
 
 /** For all that can be done without a question. */
 export const handlersOf = (run: (id: MailActionId) => void): MailActionHandlers =>
-  Object.fromEntries(
-    MAIL_ACTION_IDS.filter((id) => MAIL_ACTIONS[id].change && !MAIL_ACTIONS[id].asks).map((id) => [id, () => run(id)]),
-  );
+  Object.fromEntries(MAIL_ACTION_IDS.filter((id) => !MAIL_ACTIONS[id].asks).map((id) => [id, () => run(id)]));
 
 export type ResponseId = 'reply' | 'reply-all' | 'forward';
 
@@ -201,8 +287,8 @@ export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKey
   if (held.metaKey || held.ctrlKey || held.altKey) return undefined;
   const pressed = shiftKey && /^[a-z]$/i.test(key) ? `Shift+${key.toUpperCase()}` : key;
   return MAIL_ACTION_IDS.find((id) => {
-    const { keys = '', hasBasicKey, change } = MAIL_ACTIONS[id];
-    return change && (hasExtendedKeys || hasBasicKey) && keys.split(' ').includes(pressed);
+    const { keys = '', hasBasicKey } = MAIL_ACTIONS[id];
+    return (hasExtendedKeys || hasBasicKey) && keys.split(' ').includes(pressed);
   });
 }
 

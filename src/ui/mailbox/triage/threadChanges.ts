@@ -21,9 +21,9 @@ export interface ThreadChangesPorts extends DispatchPorts {
   openThread: {
     id(): string | null;
     open(threadId: string): void;
-    /** It has been put away, together with these. */
-    leave(goneIds: readonly string[]): void;
   };
+  /** They have been put away, out of the list that is shown. */
+  onLeave(goneIds: readonly string[]): void;
   /** The user has taken it back into the list, and goes on with it. */
   onReturn(threadId: string): void;
   activeAccountId(): AccountId | null;
@@ -69,8 +69,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
 
   function show(threads: readonly TriageThread[], action: TriageAction, listKey: string): void {
     pending.show(threads, action.shows, listKey);
-    const goneIds = action.shows === 'gone' ? idsOf(threads) : [];
-    if (goneIds.includes(openThread.id() ?? '')) openThread.leave(goneIds);
+    if (action.shows === 'gone' && listKey === ports.listKey()) ports.onLeave(idsOf(threads));
   }
 
   /** They are as they were: nothing has become of the action. */
@@ -150,10 +149,15 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     if (!thread) return;
     const listKey = ports.listKey();
     show(threads, action, listKey);
+    const takeRestBack = action.alsoDoes?.([threadId]);
     const dispatched = dispatchThreadOp(thread, action);
     const reached = dispatched.then((sent) => (sent.kind === 'sent' ? [sent.acted] : []));
     const canUndo = !isPlatformAccountId(thread.accountId) || action.platformUndo !== null;
-    const offer = notice && canUndo ? offers.open(() => void takeBack(threads, action, listKey, reached)) : undefined;
+    const undo = () => {
+      takeRestBack?.();
+      void takeBack(threads, action, listKey, reached);
+    };
+    const offer = notice && canUndo ? offers.open(undo) : undefined;
     if (notice && offer) offers.announce(offer, notice);
     else if (notice) toasts.success(notice);
 
@@ -176,6 +180,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     if (threads.length === 0) return;
     const listKey = ports.listKey();
     show(threads, action, listKey);
+    const takeRestBack = action.alsoDoes?.(idsOf(threads));
 
     const acted = new Map<string, ActedSet>();
     const answers: Promise<void>[] = [];
@@ -225,6 +230,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const offer = offers.open(() => {
       isTakenBack = true;
       endReport();
+      takeRestBack?.();
       void takeBack(
         threads,
         action,

@@ -65,9 +65,10 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
     openThread: {
       id: () => state.openId,
       open: (threadId) => void (state.openId = threadId),
-      leave: () => void (state.openId = null),
     },
+    onLeave: (goneIds) => void (state.openId = goneIds.includes(state.openId ?? '') ? null : state.openId),
     onReturn() {},
+    deviceMarks: { isMarked: () => false, mark: () => () => {} },
     activeAccountId: () => 'a',
     capabilitiesOf: () => undefined,
   });
@@ -235,6 +236,21 @@ test('a notice takes the place of those about earlier actions, and of no later o
   assert.deepEqual(said(), ['last', 'long']);
   offers.takeLast();
   assert.deepEqual(taken, ['last']);
+});
+
+test('what was just taken back can be put away again before the server has it back', async () => {
+  const messages = { t: [message('m', ['inbox'])] };
+  const list = listOf({ rows: [rowOf('t')], messages });
+  const archive = () => list.triage.run('archive', ['t']);
+  archive();
+  list.sent[0]!.answer();
+  messages.t = [message('m', ['archive'])];
+  await settled();
+  list.triage.undoLast();
+  await settled();
+  archive();
+  await settled();
+  assert.deepEqual([list.tasks().map(({ op }) => op), list.ids()], [['archive', 'move', 'archive'], []]);
 });
 
 test('the key takes back one action after the other, and a refused undo hides the conversation again', async () => {

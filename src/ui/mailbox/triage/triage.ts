@@ -7,12 +7,17 @@ import type { FolderRole } from '../../../engine/mail.ts';
 import type { MergedFolderRead, UnifiedFolderItem } from '../folders/folderModel.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { TriageBridge } from './dispatch.ts';
-import { MAIL_ACTIONS, type ActionDetails, type MailActionId } from './mailActions.ts';
+import {
+  MAIL_ACTIONS,
+  type ActionDetails,
+  type ConversationMark,
+  type DeviceMark,
+  type MailActionId,
+} from './mailActions.ts';
 import { withPendingFlags } from './pendingChanges.ts';
 import { sayOnce } from './refusals.ts';
 import { pageScope, selectMatching, type MatchPorts, type ScopePorts, type ScopeRequest } from './scopePaging.ts';
 import { decideThreadDrop, describeThreadDropRefusal } from './threadDrop.ts';
-import type { TriageAction } from './triageActions.ts';
 import { createThreadChanges, type ThreadChangesPorts } from './threadChanges.ts';
 
 export interface TriagePorts extends ThreadChangesPorts {
@@ -20,7 +25,15 @@ export interface TriagePorts extends ThreadChangesPorts {
   live: TriageBridge & Omit<ScopePorts & MatchPorts, 'onOwner'>;
   /** The folder that the list shows; null in a view or a search, where mail may lie anywhere. */
   listFolder(threadIds: readonly string[]): FolderRole | null;
+  deviceMarks: {
+    isMarked(thread: MarkedThread, mark: DeviceMark): boolean;
+    /** Gives the way back, for those that were not so before. */
+    mark(threads: readonly MarkedThread[], mark: DeviceMark, isOn: boolean): () => void;
+  };
 }
+
+/** As much of a conversation as is known of those that no list has loaded. */
+export type MarkedThread = Pick<ThreadRowVM, 'threadId' | 'accountId' | 'fromEmail'>;
 
 export type Triage = ReturnType<typeof createTriage>;
 
@@ -28,30 +41,40 @@ export function createTriage(ports: TriagePorts) {
   const { live } = ports;
   const { pending, offers, onOwner, accountOf, isReadOnly, change, changeMany } = createThreadChanges(ports);
 
-  function actionOn(threadIds: readonly string[], id: MailActionId, details: ActionDetails): TriageAction | undefined {
-    const isStarred = (threadId: string) => {
-      const row = ports.rowOf(threadId);
-      return row !== undefined && withPendingFlags(row, pending.snapshot()).starred;
-    };
-    const context = {
-      ...details,
-      listFolder: ports.listFolder(threadIds),
-      areStarred: () => threadIds.every(isStarred),
-    };
-    return MAIL_ACTIONS[id].change?.(context);
+  const markedThread = (threadId: string): MarkedThread => ({
+    threadId,
+    accountId: accountOf(threadId) ?? '',
+    fromEmail: ports.rowOf(threadId)?.fromEmail,
+  });
+
+  function isAlready(threadId: string, mark: ConversationMark): boolean {
+    if (mark !== 'starred') return ports.deviceMarks.isMarked(markedThread(threadId), mark);
+    const row = ports.rowOf(threadId);
+    return row !== undefined && withPendingFlags(row, pending.snapshot()).starred;
   }
 
-  async function fireBulk(threadIds: readonly string[], id: MailActionId, details: ActionDetails = {}): Promise<void> {
-    const action = actionOn(threadIds, id, details);
-    if (action) await changeMany(threadIds, action);
+  async function carryOut(
+    threadIds: readonly string[],
+    id: MailActionId,
+    details: ActionDetails,
+    isOneRun: boolean,
+  ): Promise<void> {
+    const { change: changeOf, marks, toggles } = MAIL_ACTIONS[id];
+    const isOn = details.isOn ?? !(toggles && threadIds.every((threadId) => isAlready(threadId, toggles)));
+    const remember = marks && ((ids: readonly string[]) => ports.deviceMarks.mark(ids.map(markedThread), marks, isOn));
+    if (!changeOf) return void remember?.(threadIds);
+    const action = changeOf({ ...details, isOn, listFolder: ports.listFolder(threadIds) });
+    const [threadId] = threadIds;
+    if (!action || threadId === undefined) return;
+    if (isOneRun) await changeMany(threadIds, { ...action, alsoDoes: remember });
+    else change(threadId, { ...action, alsoDoes: remember });
   }
 
-  function run(id: MailActionId, threadIds: readonly string[], details: ActionDetails = {}): void {
-    const [threadId, ...others] = threadIds;
-    if (others.length > 0) return void fireBulk(threadIds, id, details);
-    const action = actionOn(threadIds, id, details);
-    if (action && threadId !== undefined) change(threadId, action);
-  }
+  const fireBulk = (threadIds: readonly string[], id: MailActionId, details: ActionDetails = {}): Promise<void> =>
+    carryOut(threadIds, id, details, true);
+
+  const run = (id: MailActionId, threadIds: readonly string[], details: ActionDetails = {}): void =>
+    void carryOut(threadIds, id, details, threadIds.length > 1);
 
   return {
     snapshot: pending.snapshot,

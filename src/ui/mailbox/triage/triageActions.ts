@@ -36,6 +36,8 @@ export interface TriageAction {
   shows: 'gone' | { flag: TriageFlag; value: boolean } | null;
   /** Why there may be nothing to do, for whoever asked for it. */
   nothingToDo: string;
+  /** Done beside it to those that it reaches. Gives the way back. */
+  alsoDoes?: ((threadIds: readonly string[]) => () => void) | undefined;
   /** What is said of one conversation, with the way back. Null where the list shows enough. */
   notice: string | null;
   /** The same of several. */

@@ -44,8 +44,10 @@ function triageOf(listFolder: FolderRole | null): Triage {
     rowOf: () => undefined,
     listFolder: () => listFolder,
     listKey: () => 'list',
-    openThread: { id: () => null, open() {}, leave() {} },
+    openThread: { id: () => null, open() {} },
+    onLeave() {},
     onReturn() {},
+    deviceMarks: { isMarked: () => false, mark: () => () => {} },
     activeAccountId: () => trial.accountId,
     capabilitiesOf: () => undefined,
   });
