@@ -230,7 +230,7 @@ export function useClassicRows(
   searchText?: string,
   options?: ListWindow & { now?: number },
 ): Omit<MailList, 'rows'> & { all: MailList['rows'] } {
-  const source = useDataSource();
+  const source = useDataSource(!activeAccountId && !scopeAccountIds);
   const alone = activeAccountId ?? source?.accountId;
   const listed = inboxList(scopeAccountIds ?? (alone === undefined ? [] : [alone]));
   const { rows: all, ...list } = useList(listed, { ...options, activeAccountId, searchText });
