@@ -150,7 +150,8 @@ test('fifty mails of three mailboxes are sorted with the keyboard alone', async 
     { keys: ['#'], becomes: 'Trash' },
     { keys: ['!'], becomes: 'Junk $Junk' },
     { keys: ['v', 'p', 'r', 'o', 'j', 'Enter'], becomes: 'Projects' },
-    { keys: ['s', 'j'], becomes: 'INBOX \\Flagged' },
+    // One of them stays open, and would be read after a moment.
+    { keys: ['s', 'j'], becomes: 'INBOX \\Flagged \\Seen', flags: ['\\Seen'] },
     { keys: ['Shift+I', 'j'], becomes: 'INBOX \\Seen' },
     { keys: ['Shift+U', 'j'], becomes: 'INBOX', flags: ['\\Seen'] },
   ];

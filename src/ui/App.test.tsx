@@ -48,7 +48,7 @@ test('what is typed right after a key of the menu that begins a letter is kept f
   assert.equal(isTaken('e'), false);
 });
 
-test('the first rows that the window asks for are those that the main process has ready', async () => {
+test('the first rows that the window asks for are those that the main process has ready, and it asks once', async () => {
   const ids = ['acc:ada@mail.example', 'acc:bo@mail.example'];
   const asked: unknown[] = [];
   installTestBridge({
@@ -56,10 +56,14 @@ test('the first rows that the window asks for are those that the main process ha
       accounts: ids.map((id) => ({ account_id: id, email: id.slice(4), display_name: null })),
     }),
     [IPC.listThreads]: (request: unknown) => (asked.push(request), []),
+    [IPC.getInitialPage]: () => asked.push('again'),
+    [IPC.getInitialPageForAccount]: () => asked.push('again'),
   });
   render(<App />);
   await waitFor(() => assert.notEqual(asked.length, 0));
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
   assert.deepEqual(asked[0], firstRowsOf(ids));
+  assert.ok(!asked.includes('again'));
 });
 
 test('what the window remembers of a mailbox goes with it', async () => {

@@ -2,6 +2,8 @@
 import { useEffect } from 'react';
 import { useAppearance } from './appearance.ts';
 import type { MailtoComposeSeed } from '../../bridge/compose.ts';
+import { PageDataSource } from '../data/live/DataSourceProvider.tsx';
+import { useAccounts } from './accountsHub/accountsHub.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
@@ -41,10 +43,11 @@ function Application({ platform }: { platform: string }) {
   useEffect(awaitLettersOfMenu, []);
   useEffect(() => getBridge().compose.onMenuAction((chosen) => asStep(() => carryOutMenuAction(chosen))), []);
   useEffect(() => getBridge().compose.onComposeOpen((seed) => asStep(() => openSeed(seed))), []);
+  const { activeAccountId } = useAccounts();
   return (
-    <>
+    <PageDataSource deps={{ readerBridge: getBridge().live }} activeAccountId={activeAccountId}>
       <Shell platform={platform} />
       <LocalRuleToastListener />
-    </>
+    </PageDataSource>
   );
 }

@@ -1,5 +1,5 @@
 /** Gives the mail views of a page the live list of the active account, and the list the engine's changes. */
-import { createContext, useContext, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import { createContext, useCallback, useContext, useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import {
   eventFeedOf,
@@ -14,11 +14,20 @@ import {
 interface DataSourceValue {
   source: RealDataSource | null;
   allowMock: boolean;
+  onNeeded?: (() => void) | undefined;
 }
 
 const DataSourceContext = createContext<DataSourceValue>({ source: null, allowMock: false });
 
-export const useDataSource = (): RealDataSource | null => useContext(DataSourceContext).source;
+/** Null as long as there is none, and for a view that says it can do without. */
+export function useDataSource(isNeeded = true): RealDataSource | null {
+  const { source, onNeeded } = useContext(DataSourceContext);
+  useEffect(() => {
+    if (isNeeded) onNeeded?.();
+  }, [isNeeded, onNeeded]);
+  return isNeeded ? source : null;
+}
+
 /** Whether demonstration mail may stand in where there is none. */
 export const useMockFallbackAllowed = (): boolean => useContext(DataSourceContext).allowMock;
 
@@ -26,6 +35,8 @@ export interface DataSourceProviderProps {
   source?: RealDataSource | null;
   subscribeEvents?: SubscribeEngineEvents | undefined;
   allowMock?: boolean;
+  /** A view has asked for the source. */
+  onNeeded?: () => void;
   children?: ReactNode;
 }
 
@@ -33,23 +44,51 @@ export function DataSourceProvider({
   source = null,
   subscribeEvents,
   allowMock = false,
+  onNeeded,
   children,
 }: DataSourceProviderProps) {
   useEffect(
     () => (source && subscribeEvents ? subscribeEvents((event) => feedSource(source, event)) : undefined),
     [source, subscribeEvents],
   );
-  const value = useMemo(() => ({ source, allowMock }), [source, allowMock]);
+  const value = useMemo(() => ({ source, allowMock, onNeeded }), [source, allowMock, onNeeded]);
   return <DataSourceContext value={value}>{children}</DataSourceContext>;
 }
 
 const NOTHING_YET: LiveDataSource = { source: null, sourceMode: 'live' };
 
 /**
+ * For the root of a page. The list of the mailbox reads its own rows, so the source reads none until some view needs it.
+ */
+export function PageDataSource({
+  deps,
+  activeAccountId,
+  children,
+}: {
+  deps: LiveDataSourceDeps;
+  activeAccountId: AccountId | null;
+  children: ReactNode;
+}) {
+  const [isNeeded, setNeeded] = useState(false);
+  const onNeeded = useCallback(() => setNeeded(true), []);
+  const isOpen = isNeeded && activeAccountId !== null;
+  const { source, subscribeEvents } = useLiveDataSource(deps, activeAccountId ?? undefined, isOpen);
+  return (
+    <DataSourceProvider source={source} subscribeEvents={subscribeEvents} onNeeded={onNeeded}>
+      {children}
+    </DataSourceProvider>
+  );
+}
+
+/**
  * The live list of the active account. Lists of other accounts stay open, so that coming back shows one at once while a
  * fresh one is read. `deps` are those of the first render.
  */
-export function useLiveDataSource(deps: LiveDataSourceDeps = {}, activeAccountId?: AccountId): LiveDataSource {
+export function useLiveDataSource(
+  deps: LiveDataSourceDeps = {},
+  activeAccountId?: AccountId,
+  isNeeded = true,
+): LiveDataSource {
   const [firstDeps] = useState(deps);
   const [lives, setLives] = useState<ReadonlyMap<AccountId | undefined, LiveDataSource>>(new Map());
   const openSources = useRef(new Map<AccountId | undefined, RealDataSource>());
@@ -66,6 +105,7 @@ export function useLiveDataSource(deps: LiveDataSourceDeps = {}, activeAccountId
   }, []);
 
   useEffect(() => {
+    if (!isNeeded) return undefined;
     const publish = (live: LiveDataSource) => {
       if (!isMounted.current) return live.source?.close();
       openSources.current.get(activeAccountId)?.close();
@@ -74,7 +114,7 @@ export function useLiveDataSource(deps: LiveDataSourceDeps = {}, activeAccountId
       setLives((before) => new Map(before).set(activeAccountId, live));
     };
     return keepResolving(firstDeps, activeAccountId, publish);
-  }, [firstDeps, activeAccountId]);
+  }, [firstDeps, activeAccountId, isNeeded]);
 
   return lives.get(activeAccountId) ?? NOTHING_YET;
 }

@@ -8,7 +8,7 @@ import type { InitialThreadPage, ReaderBridge } from '../readerPort.ts';
 import { exampleHeader } from '../search/exampleHeader.ts';
 import type { FolderCounts } from '../threadLists.ts';
 import { createRealDataSource, resolveLiveDataSource, type LiveDataSourceDeps } from './dataSource.ts';
-import { DataSourceProvider, useDataSource, useLiveDataSource } from './DataSourceProvider.tsx';
+import { DataSourceProvider, PageDataSource, useDataSource, useLiveDataSource } from './DataSourceProvider.tsx';
 import { DEBOUNCE_MS } from './deltaBridge.ts';
 import { useFolderCounts } from './folderCounts.ts';
 import { EMPTY_MESSAGES, useMessageBody } from './messageBody.ts';
@@ -104,6 +104,35 @@ test('the page shows the active account alone, and misses no change while it cha
   unmount();
   await pause();
   assert.equal(engine.listeners.size, 0);
+});
+
+test('the page reads no list for its source until a view needs that, and then the active account’s', async () => {
+  const asked: string[] = [];
+  const readerBridge = bridgeWith({
+    getInitialPage: async () => page('acc:configured'),
+    getInitialPageForAccount: async (accountId) => (asked.push(accountId), page(accountId)),
+  });
+  const View = ({ isNeeded }: { isNeeded: boolean }) => useDataSource(isNeeded)?.accountId ?? 'none';
+  const shown = (accountId: string | null, ...views: boolean[]) => (
+    <PageDataSource deps={{ readerBridge }} activeAccountId={accountId}>
+      {views.map((isNeeded, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- they stay where they are
+        <View key={index} isNeeded={isNeeded} />
+      ))}
+    </PageDataSource>
+  );
+  const { container, rerender } = render(shown(A, false));
+  const cases: [accountId: string | null, views: boolean[], text: string, asked: string[]][] = [
+    [A, [false], 'none', []],
+    [null, [false, true], 'nonenone', []],
+    [A, [false, true], `none${A}`, [A]],
+    [B, [false, true], `none${B}`, [A, B]],
+  ];
+  for (const [accountId, views, text, reads] of cases) {
+    rerender(shown(accountId, ...views));
+    await pause();
+    assert.deepEqual([container.textContent, asked], [text, reads]);
+  }
 });
 
 test('the source is live, absent or failed, and says so', async () => {

@@ -94,8 +94,9 @@ function loadFailureText(reason: string): string {
 function useFiles({ items, accountLabels }: AttachmentsViewProps): AttachmentsStore {
   const [store] = useState(createAttachmentsStore);
   const { accounts } = useAccounts();
-  const source = useDataSource();
   const isLive = !useMockFallbackAllowed();
+  const hasMailboxes = isLive && accounts.some(({ accountId }) => accountId.trim() !== '');
+  const source = useDataSource(!items && !getAttachmentsIndexBridge() && !hasMailboxes);
   // The same mailboxes under the same names are no reason to read again.
   const labelsKey = JSON.stringify([
     accounts.map(({ accountId, displayName }) => [accountId, accountLabels?.[accountId] ?? displayName]),

@@ -4,7 +4,9 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } f
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { IPC, MESSAGE_EXPORT_IPC } from '../../../bridge/channels.ts';
 import type { AttachmentIndexEntry, AttachmentIndexResult, ListAttachmentsRequest } from '../../../bridge/export.ts';
+import { PageDataSource } from '../../data/live/DataSourceProvider.tsx';
 import { MAX_FILE_BYTES } from '../../engine/frames.ts';
+import { getBridge } from '../bridge/bridge.ts';
 import { subscribeComposeRequests } from '../composer/composeBus.ts';
 import type { ComingFiles, ComposeMode } from '../composer/draft.ts';
 import { installTestBridge } from '../testBridge.ts';
@@ -140,6 +142,23 @@ test('without an index the mailboxes are looked through, and one that fails take
   assert.deepEqual(await resolveAttachmentsIndex(failing), { ok: false, reason: 'the host is gone' });
   Object.assign(globalThis, { tavren: undefined });
   assert.deepEqual(await resolveAttachmentsIndex({}), { ok: false, reason: 'no_source' });
+});
+
+test('with neither an index nor a list of mailboxes, the files are those of the page’s own source', async () => {
+  installTestBridge({
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.getInitialPageForAccount]: (accountId: string) => ({ accountId, folder: 'inbox', headers: [], total: 1 }),
+    [IPC.listThreads]: ({ accountId }: { accountId: string }) => [header(`${accountId}1`)],
+    [IPC.getThreadMessages]: (id: string) => [message(id[0]!, id)],
+  });
+  const bridge = getBridge();
+  Object.assign(globalThis, { tavren: { ...bridge, live: { ...bridge.live, listAttachments: undefined } } });
+  render(
+    <PageDataSource deps={{ readerBridge: bridge.live }} activeAccountId="a">
+      <AttachmentsView />
+    </PageDataSource>,
+  );
+  assert.ok(await screen.findByRole('option', { name: /a1\.pdf/ }));
 });
 
 test('a slow answer never covers a newer one', async () => {

@@ -11,12 +11,18 @@ import type { EventOf } from '../../../engine/events.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { installTestBridge } from '../../testBridge.ts';
 import type { AccountLoadStatuses } from '../accountLoad.ts';
+import type { UnifiedFolderItem } from '../folders/folderModel.ts';
+import { viewListScope, type ListScopeSelection } from '../listScope.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
-import { useClassicRows } from './classicRows.ts';
-import { useFolderThreads, type ScopedListOptions } from './folderThreads.ts';
 import { FOREGROUND_REFRESH_MS } from './foregroundRefresh.ts';
 import { useInboxPager } from './inboxPager.ts';
-import { useMergedRoleThreads } from './mergedRoleThreads.ts';
+import {
+  useClassicRows,
+  useFolderThreads,
+  useMailList,
+  useMergedRoleThreads,
+  type ScopedListOptions,
+} from './mailList.ts';
 import { makeStableRowMapper } from './stableRows.ts';
 
 const A = 'acc:a';
@@ -282,6 +288,37 @@ test('a merged role names the mailboxes whose mail is missing', async () => {
   rerender({ nonce: 1 });
   await pass();
   assert.deepEqual([result.current.rows.length, result.current.status], [3, 'error'], 'what was read before stays');
+});
+
+test('whatever is chosen, that list alone is read', async () => {
+  store = { [A]: many(A, 2), [B]: many(B, 1) };
+  const open = (role: string, accountId: string | null, owners: string[] = []): ListScopeSelection => {
+    const mergedReads = owners.map((owner) => ({ accountId: owner, folder: role }));
+    return {
+      item: { role, opensMergedList: owners.length > 1, mergedReads } as unknown as UnifiedFolderItem,
+      accountId,
+    };
+  };
+  const starred = viewListScope({ key: 'view::starred', view: 'starred', accountIds: [A, B], label: 'Starred' }, A);
+  const both = { accountId: A, accountIds: [A, B], limit: 30, offset: 0 };
+  const cases: [selection: ListScopeSelection | null, rows: number, request: Partial<ListThreadsRequest>][] = [
+    [null, 3, { ...both, folder: 'inbox' }],
+    [open('sent', null, [A, B]), 3, { ...both, folder: 'sent' }],
+    [open('Ferries', B), 1, { accountId: B, folder: 'Ferries', limit: 30, offset: 0 }],
+    [starred, 3, { ...both, folder: null, view: 'starred' }],
+  ];
+  const { result, rerender } = renderHook(
+    ({ selection }) => useMailList({ accountIds: [A, B], activeAccountId: A, selection }),
+    { initialProps: { selection: null as ListScopeSelection | null } },
+  );
+  for (const [selection, rows, request] of cases) {
+    rerender({ selection });
+    await pass();
+    const { statusByAccount } = result.current;
+    assert.deepEqual([result.current.rows.length, asked.splice(0)], [rows, [request]]);
+    const owners = selection?.accountId ? [selection.accountId] : [A, B];
+    assert.deepEqual(statusByAccount, Object.fromEntries(owners.map((accountId) => [accountId, 'loaded'])));
+  }
 });
 
 test('cloud inboxes are read again when someone looks, and a failure is never an empty mailbox', async () => {

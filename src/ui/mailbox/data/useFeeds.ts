@@ -37,7 +37,6 @@ export interface ListEnds extends Pick<TwoEndedFeeds, 'goTo'> {
 export interface Feeds {
   headers: readonly ThreadHeader[];
   status: AccountLoadStatus;
-  /** By the first account of each scope. */
   statusByAccount: AccountLoadStatuses;
   hasMore: boolean;
   ends: ListEnds;
@@ -81,7 +80,7 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
     return joint ? createJointFeed(open(joint), joint.scope.accountIds, openEach) : openEach();
   };
   const feeds = shelf.get(key, () => createTwoEndedFeeds(openFrom));
-  const { headers, statusByAccount, hasMore, isFromEnd } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
+  const { headers, hasMore, isFromEnd, ...known } = useSyncExternalStore(feeds.subscribe, feeds.snapshot);
 
   useEffect(() => shelf.open(key, feeds), [shelf, key, feeds]);
   // What was in view of the list before says nothing of this one.
@@ -90,10 +89,13 @@ export function useFeeds({ scopes, query = {}, visibleEnd = 0, reloadNonce = 0 }
   useEffect(() => feeds.showUpTo(end), [feeds, end, isFromEnd]);
   useReload(feeds.reload, reloadNonce);
 
-  const accountIds: AccountId[] = Object.keys(statusByAccount);
+  // What one read gives of several mailboxes stands under the first of them.
+  const statusByAccount = Object.fromEntries(
+    scopes.flatMap(({ accountIds }) => accountIds.map((id) => [id, known.statusByAccount[accountIds[0]!]!])),
+  );
   return {
     headers,
-    status: aggregateLoadStatus(accountIds, statusByAccount),
+    status: aggregateLoadStatus(Object.keys(statusByAccount), statusByAccount),
     statusByAccount,
     hasMore,
     ends: useMemo(() => ({ isFromEnd, goTo: feeds.goTo }), [isFromEnd, feeds]),
