@@ -13,10 +13,11 @@ import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { AccountCard } from './AccountCard.tsx';
-import type { UseAccounts } from './accountsHub.ts';
+import { useAccounts, type UseAccounts } from './accountsHub.ts';
 import { ConnectAnew } from './ConnectAnew.tsx';
 import { type AccountsLoadState, SIGN_INS } from './liveAccountStore.ts';
 import { MicrosoftGrant } from './MicrosoftGrant.tsx';
+import { accountSetup } from './OpenAccountSetup.tsx';
 
 export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 'refreshAccounts'> {
   /** Absent while nothing is known of their health. */
@@ -55,6 +56,20 @@ export function pointOutAccount(accountId: AccountId): void {
   const actions = row?.querySelectorAll<HTMLElement>('.tavren-account-actions button') ?? [];
   moveFocus(mending ?? [...actions].at(-1), { preventScroll: true });
   row?.animate?.({ boxShadow: ['0 0 0 2px var(--color-focus)', '0 0 0 2px transparent'] }, { duration: 1500 });
+}
+
+/** With what this page knows of them. */
+export function AccountsOfPage({ onOpenMail }: Pick<AccountsSectionProps, 'onOpenMail'>) {
+  const hub = useAccounts();
+  return (
+    <AccountsView
+      {...hub}
+      onRename={hub.renameAccount}
+      onAddAccount={accountSetup.add}
+      onEditAccount={accountSetup.edit}
+      onOpenMail={onOpenMail}
+    />
+  );
 }
 
 export function AccountsView(props: AccountsSectionProps) {

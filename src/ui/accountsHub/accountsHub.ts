@@ -210,6 +210,15 @@ export const accountsHub = {
   },
 };
 
+export const knownAccount = (accountId: AccountId): AccountSummary | undefined =>
+  openHub?.snapshot().accounts.find((account) => account.accountId === accountId);
+
+/** A mailbox that was just added, which the list does not have yet. */
+export async function selectAddedAccount(accountId: AccountId): Promise<void> {
+  await accountsHub.refreshAccounts();
+  accountsHub.setActiveAccount(accountId);
+}
+
 /** Only the first view's options count: it builds the hub. */
 export function useAccounts(options: UseAccountsOptions = {}): UseAccounts {
   const hub = hubFor(options);

@@ -159,9 +159,11 @@ test('a scope that says the same tells nobody', () => {
 test('the keys to the places go with the platform, and with keyboards that have no plain digits', () => {
   const press = { key: '2', code: 'Digit2', ctrlKey: true, metaKey: false, altKey: false };
   const command = { ctrlKey: false, metaKey: true };
-  assert.equal(shellPlaceOf(press, 'linux'), 'onMail');
-  assert.equal(shellPlaceOf({ ...press, key: 'é' }, 'linux'), 'onMail');
-  assert.equal(shellPlaceOf({ ...press, altKey: true }, 'win32'), undefined);
-  assert.equal(shellPlaceOf(press, 'darwin'), undefined);
-  assert.equal(shellPlaceOf({ ...press, ...command, key: 'J', code: 'KeyJ' }, 'darwin'), 'onAssistant');
+  const placeOf = (pressed: typeof press, platform: string) =>
+    shellPlaceOf(pressed, platform, { 2: 'mail', j: 'assistant' });
+  assert.equal(placeOf(press, 'linux'), 'mail');
+  assert.equal(placeOf({ ...press, key: 'é' }, 'linux'), 'mail');
+  assert.equal(placeOf({ ...press, altKey: true }, 'win32'), undefined);
+  assert.equal(placeOf(press, 'darwin'), undefined);
+  assert.equal(placeOf({ ...press, ...command, key: 'J', code: 'KeyJ' }, 'darwin'), 'assistant');
 });

@@ -2,6 +2,7 @@
 import type { IconName } from '../graphics/names.ts';
 import type { ActionDetails, MailActionId } from '../mailbox/triage/mailActions.ts';
 import { modKey, rendererPlatform } from '../modifierKey.ts';
+import { VIEW_KEYS } from './shellKeys.ts';
 
 export type CommandView = 'cockpit' | 'classic' | 'conversation' | 'calendar';
 
@@ -58,9 +59,9 @@ export function buildCommands(
     act(context);
     context.close();
   };
-  const view = (name: CommandView, key: string) => ({
+  const view = (name: CommandView) => ({
     id: `view.${name}`,
-    subtitle: `${mod}${key}`,
+    subtitle: mod + VIEW_KEYS[name].toUpperCase(),
     reversibility: REVERSIBLE,
     run: then(({ setView }) => setView(name)),
     group: 'Navigate' as const,
@@ -77,28 +78,28 @@ export function buildCommands(
       group: 'Compose',
     },
     {
-      ...view('cockpit', '1'),
+      ...view('cockpit'),
       title: 'Open Digest',
       glyph: 'icon:digest',
       keywords: ['brief', 'today', 'summary'],
       intent: 'open the Digest',
     },
     {
-      ...view('classic', '2'),
+      ...view('classic'),
       title: 'Go to Mail',
       glyph: 'icon:mail',
       keywords: ['inbox', 'mailbox', 'list'],
       intent: 'show your mail',
     },
     {
-      ...view('conversation', 'J'),
+      ...view('conversation'),
       title: 'Open Assistant',
       glyph: 'icon:assistant',
       keywords: ['tavren', 'ask', 'chat'],
       intent: 'open the assistant',
     },
     {
-      ...view('calendar', '4'),
+      ...view('calendar'),
       title: 'Open Calendar',
       glyph: 'icon:calendar',
       keywords: ['events', 'meetings', 'agenda'],

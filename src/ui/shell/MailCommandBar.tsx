@@ -3,7 +3,7 @@ import { useMemo, useSyncExternalStore } from 'react';
 import { THEME_MODES } from '../../../bridge/appearance.ts';
 import { disconnectedConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
 import type { CommandHost } from '../commandBar/commands.ts';
@@ -13,17 +13,13 @@ import { usePlatformHeaders } from '../mailbox/data/inboxPager.ts';
 import { useFolderTree } from '../mailbox/folders/folderTrees.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import type { ActionDetails, MailActionId } from '../mailbox/triage/mailActions.ts';
+import { outboxPlace } from '../outbox/OpenOutbox.tsx';
+import { settingsPlace } from '../settings/settingsPlace.ts';
 import { settingsWriteFailureMessage } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { loadedHeaders } from './loadedHeaders.ts';
-
-export interface MailCommandBarProps {
-  account: AccountSummary | undefined;
-  onMail(): void;
-  onCalendar(): void;
-  onSettings(): void;
-  onOutbox(): void;
-}
+import type { Navigation } from './navigation.ts';
+import { VIEW_NAMES, VIEWS } from './views.tsx';
 
 const tellNotKept = (error: unknown) => toasts.danger(settingsWriteFailureMessage(error));
 
@@ -50,7 +46,9 @@ function listedAccount(): AccountId | null {
   return selection?.accountId ?? accountFilter;
 }
 
-export function MailCommandBar({ account, onMail, onCalendar, onSettings, onOutbox }: MailCommandBarProps) {
+export function MailCommandBar({ go }: { go: Navigation }) {
+  const { accounts, activeAccountId } = useAccounts();
+  const account = accounts.find((one) => one.accountId === activeAccountId);
   const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
   const accountId = listedId ?? account?.accountId;
@@ -64,13 +62,17 @@ export function MailCommandBar({ account, onMail, onCalendar, onSettings, onOutb
     [],
   );
   const ctx: CommandHost = {
-    views: ['classic', 'calendar'],
-    setView: (view) => (view === 'calendar' ? onCalendar() : onMail()),
+    views: ['classic', ...VIEW_NAMES.flatMap((view) => VIEWS[view].command ?? [])],
+    setView(command) {
+      const view = VIEW_NAMES.find((name) => VIEWS[name].command === command);
+      if (view) go.toView(view);
+      else go.toMail();
+    },
     composeNew: () => void requestCompose({ kind: 'new' }),
     cycleTheme,
     toggleDensity,
-    openSettings: onSettings,
-    openOutbox: onOutbox,
+    openSettings: () => settingsPlace.open(),
+    openOutbox: outboxPlace.open,
     changeThread,
     // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
     askTavren: () => {},

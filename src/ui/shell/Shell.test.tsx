@@ -17,6 +17,16 @@ import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { Shell } from './Shell.tsx';
 
+const mailDrawn = vi.hoisted(() => vi.fn<() => void>());
+vi.mock(import('../mailbox/ClassicView.tsx'), async (original) => {
+  const { ClassicView, ...rest } = await original();
+  const Counted: typeof ClassicView = (props) => {
+    mailDrawn();
+    return ClassicView(props);
+  };
+  return { ...rest, ClassicView: Counted };
+});
+
 // A busy computer draws late.
 configure({ asyncUtilTimeout: 10_000 });
 
@@ -133,6 +143,19 @@ test('the files of all mailboxes lie over the mail, which is as it was below the
   assert.ok(document.activeElement?.closest('.reading-pane'), 'keys act on what was opened');
   vi.restoreAllMocks();
   act(() => state.close());
+});
+
+test('a view that comes or goes over the mail does not draw it anew', async () => {
+  await openShell(['ada']);
+  const press = (key: string) => act(() => void fireEvent.keyDown(document.activeElement!, { key, ctrlKey: true }));
+  press('2');
+  await screen.findByLabelText('Message list');
+  mailDrawn.mockClear();
+  const shown = ['4', '5', '2'].map((key) => {
+    press(key);
+    return document.querySelector<HTMLElement>('.tavren-peek')?.dataset['peek'];
+  });
+  assert.deepEqual([shown, mailDrawn.mock.calls.length], [['calendar', 'attachments', undefined], 0]);
 });
 
 test('from the middle of a letter the keyboard finds to the list, and back', async () => {

@@ -4,12 +4,13 @@ import { IconButton } from '../design/Button.tsx';
 
 export interface SurfacePeekProps {
   label: string;
-  peek: 'digest' | 'calendar' | 'attachments';
+  /** For styles of its own. */
+  peek: string;
   /** The shortcut that opens it, such as "⌘3". */
   hotkey?: string;
   onClose(): void;
   /** Keys that came before anything within could take them. */
-  onKey?(event: KeyboardEvent<HTMLElement>): void;
+  onKey?: ((event: KeyboardEvent<HTMLElement>) => void) | undefined;
   children: ReactNode;
 }
 

@@ -11,13 +11,10 @@ import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
 import { modKey } from '../modifierKey.ts';
 import { outboxButtonLabel, outboxButtonTitle } from './outboxLabels.ts';
 import { ShellAccountMenu } from './ShellAccountMenu.tsx';
+import { VIEW_NAMES, VIEWS, type ViewName } from './views.tsx';
 
 /** What lies open over the mailbox. */
-export type ShellLayer = 'none' | 'digest' | 'calendar';
-
-export type OpenableLayer = Exclude<ShellLayer, 'none'>;
-
-const ALL_LAYERS: readonly OpenableLayer[] = ['digest', 'calendar'];
+export type ShellLayer = 'none' | ViewName;
 
 export interface TitleBarProps {
   platform: string;
@@ -25,9 +22,7 @@ export interface TitleBarProps {
   assistantOpen: boolean;
   unread: number;
   onOpenCommandBar?(): void;
-  onToggleLayer?(layer: OpenableLayer): void;
-  /** Those whose place exists. */
-  openableLayers?: readonly OpenableLayer[];
+  onToggleLayer?(layer: ViewName): void;
   onToggleAssistant?(): void;
   accounts: readonly AccountSummary[];
   activeAccountId: AccountId | null;
@@ -50,7 +45,6 @@ export interface TitleBarProps {
 
 export function TitleBar(props: TitleBarProps) {
   const { platform, layer, assistantOpen, unread, onOpenCommandBar, onToggleLayer, onToggleAssistant } = props;
-  const { openableLayers = ALL_LAYERS } = props;
   const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, outboxChangedCount = 0 } = props;
   const outboxCounts = [outboxCount, outboxFailedCount, outboxUncertainCount, outboxChangedCount] as const;
   const { onOpenOutbox } = props;
@@ -74,25 +68,23 @@ export function TitleBar(props: TitleBarProps) {
         </button>
       )}
       <div className="tavren-title-bar-controls">
-        {onToggleLayer && openableLayers.includes('digest') && (
-          <LayerButton
-            icon="digest"
-            name="Digest"
-            shortcut={`${modifier}1`}
-            isPressed={layer === 'digest'}
-            badge={<Badge count={unread} what="unread" />}
-            onClick={() => onToggleLayer('digest')}
-          />
-        )}
-        {onToggleLayer && openableLayers.includes('calendar') && (
-          <LayerButton
-            icon="calendar"
-            name="Calendar"
-            shortcut={`${modifier}4`}
-            isPressed={layer === 'calendar'}
-            onClick={() => onToggleLayer('calendar')}
-          />
-        )}
+        {onToggleLayer &&
+          VIEW_NAMES.map((view) => {
+            const { label, key, icon, countsUnread } = VIEWS[view];
+            return (
+              icon && (
+                <LayerButton
+                  key={view}
+                  icon={icon}
+                  name={label}
+                  shortcut={modifier + key}
+                  isPressed={layer === view}
+                  badge={countsUnread && <Badge count={unread} what="unread" />}
+                  onClick={() => onToggleLayer(view)}
+                />
+              )
+            );
+          })}
         {onToggleAssistant && (
           <LayerButton
             icon="assistant"

@@ -13,6 +13,8 @@ export interface KeyboardShortcutsProps {
   onClose(): void;
   /** False where nothing can be written yet. */
   canCompose: boolean;
+  /** Those that open over the mail. Their keys go with Cmd or Ctrl. */
+  views: readonly { label: string; key: string }[];
 }
 
 interface Shortcut {
@@ -24,14 +26,16 @@ interface Shortcut {
 
 const keysOf = (chord = '') => chord.split(' ');
 
-const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] => [
+const shortcutGroups = (
+  mod: string,
+  views: KeyboardShortcutsProps['views'],
+): [title: string, shortcuts: Shortcut[]][] => [
   [
     'Anywhere',
     [
       { what: 'Search or do anything', keys: [`${mod}K`] },
       { what: 'Mail', keys: [`${mod}2`] },
-      { what: 'Calendar', keys: [`${mod}4`] },
-      { what: 'Attachments', keys: [`${mod}5`] },
+      ...views.map(({ label, key }) => ({ what: label, keys: [mod + key] })),
       { what: 'Settings', keys: [`${mod},`] },
       { what: 'New message', keys: [`${mod}N`], needs: 'composer' },
     ],
@@ -90,14 +94,14 @@ const shortcutGroups = (mod: string): [title: string, shortcuts: Shortcut[]][] =
   ],
 ];
 
-export function KeyboardShortcuts({ onClose, canCompose }: KeyboardShortcutsProps) {
+export function KeyboardShortcuts({ onClose, canCompose, views }: KeyboardShortcutsProps) {
   const { gmailShortcuts } = useSettings().settings;
   const works = ({ needs }: Shortcut) =>
     (gmailShortcuts || !needs || needs === 'composer') && (canCompose || !needs || needs === 'extended keys');
   return (
     <Dialog title="Keyboard shortcuts" width="wide" onClose={onClose}>
       <div className="shortcuts">
-        {shortcutGroups(modKeyHere()).map(([title, shortcuts]) => (
+        {shortcutGroups(modKeyHere(), views).map(([title, shortcuts]) => (
           <section key={title}>
             <h3>{title}</h3>
             <dl>

@@ -1,0 +1,113 @@
+/** The letters that are written over the mail, with their desk. */
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { useComposeRequests, type ComposeListener } from '../composer/composeBus.ts';
+import { useComposerHostHotkeys } from '../composer/composerHost.ts';
+import type { LetterDesk } from '../composer/letterDesk.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
+import { leaveFocus } from '../focus.ts';
+import { later } from '../later.tsx';
+import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
+import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
+
+const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
+const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
+
+const NOTHING_WRITTEN = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set<never>() };
+const NO_LETTERS: Pick<LetterDesk, 'snapshot' | 'subscribe'> = {
+  snapshot: () => NOTHING_WRITTEN,
+  subscribe: () => () => {},
+};
+
+export type LettersOverMail = ReturnType<typeof useLettersOverMail>;
+
+/** Whoever asks for a letter is led to the mail, which it lies over. */
+export function useLettersOverMail(toMail: () => void) {
+  const { desk, setDesk, open } = useDesk();
+  const written = desk ?? NO_LETTERS;
+  const isUnfolded = useSyncExternalStore(written.subscribe, () => written.snapshot().unfolded !== null);
+  const answeredIds = useAnsweredIds(written);
+  useEffect(() => (desk ? foldForReading(mailboxOfPage(), desk) : undefined), [desk]);
+  useComposeRequests((mode, coming, claim, words) => {
+    if (claim.holds()) toMail();
+    open(mode, coming, claim, words);
+  });
+  useComposerHostHotkeys();
+  return { desk, setDesk, isUnfolded, answeredIds };
+}
+
+/** The desk once it is there. What was asked for before is opened then. */
+function useDesk() {
+  const [desk, setDesk] = useState<LetterDesk | null>(null);
+  const [asked] = useState<Parameters<ComposeListener>[]>([]);
+  useEffect(() => {
+    for (const request of asked.splice(0)) request[2].fulfil(() => desk?.open(...request));
+    void desk?.offerRest();
+  }, [desk, asked]);
+  const open: ComposeListener = (...request) => {
+    if (desk) return desk.open(...request);
+    asked.push(request);
+  };
+  return { desk, setDesk, open };
+}
+
+/** What the letters of this window answer or forward. The same array for as long as it holds the same. */
+function useAnsweredIds({ subscribe, snapshot }: typeof NO_LETTERS): readonly string[] {
+  const ids = useSyncExternalStore(subscribe, () =>
+    JSON.stringify(
+      snapshot().letters.flatMap(({ opening: { mode } }) => ('source' in mode ? mode.source.messageId : [])),
+    ),
+  );
+  return useMemo(() => JSON.parse(ids) as string[], [ids]);
+}
+
+/** Whoever opens another conversation wants to read it. A letter stays open under the hands of its writer. */
+function foldForReading({ state }: Pick<Mailbox, 'state'>, desk: LetterDesk): () => void {
+  let { open } = state.snapshot();
+  return state.subscribe(() => {
+    const before = open;
+    ({ open } = state.snapshot());
+    const isAnother = open !== null && open.threadId !== before?.threadId;
+    if (isAnother && open?.isByUser && !document.activeElement?.closest('.letter-sheet')) desk.fold();
+  });
+}
+
+function mailboxInView(): string | null {
+  const { accountFilter, selection } = mailboxOfPage().state.snapshot();
+  return accountFilter ?? selection?.accountId ?? null;
+}
+
+/** The keyboard goes on in the list, unless it is somewhere else by now. */
+function returnToMail(isByItself: boolean): void {
+  const { activeElement } = document;
+  const letter = activeElement?.closest('.letters, [aria-label="Review and send"]') ?? null;
+  if (!letter && activeElement !== document.body) return;
+  if (isByItself) typedAhead.interrupt();
+  leaveFocus(letter, listOfPage());
+}
+
+/** Draws nothing, and is there whatever becomes of the mail: nobody's words go with that. */
+export function DeskOverMail({ setDesk }: Pick<LettersOverMail, 'setDesk'>) {
+  return (
+    <LetterDeskOfWindow
+      tasks={mailboxOfPage().tasks}
+      mailboxInView={mailboxInView}
+      onCleared={returnToMail}
+      onReady={setDesk}
+    />
+  );
+}
+
+export function StackOverMail({ desk }: { desk: LetterDesk }) {
+  const { accounts, accountStatuses } = useAccounts();
+  return (
+    <LetterStack
+      desk={desk}
+      accounts={accounts}
+      statuses={accountStatuses}
+      openPopout={getBridge().compose.openPopout}
+      onLeave={focusList}
+    />
+  );
+}
