@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { isConnectivityFailure } from './connectivity.ts';
 import { isEngineDraftId } from './draftIds.ts';
 import { IntentPreviewGate } from './intentPreview.ts';
 import { MAX_SCHEDULE_AHEAD_MS, scheduleTimeProblem } from './scheduleTime.ts';
+import { isConnectivityFailure } from './sendOutcome.ts';
 
 test('only what failed for want of a connection may be tried again by itself', () => {
   const cases: Record<string, boolean> = {
