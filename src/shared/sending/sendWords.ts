@@ -255,6 +255,7 @@ export const STANDINGS = {
     schedule: 'Not sent',
   },
   cancelled: { outbox: 'Not sent — you cancelled' },
+  outdated: { outbox: 'Not sent — its draft was changed' },
   uncertain: {
     composer:
       'Check your Sent folder, or ask a recipient, before sending again — if the first one did arrive, a new message reaches them twice.',
