@@ -295,6 +295,7 @@ test('what is typed into a search as a letter is closed comes into no other lett
 });
 
 test('letters that are stopped as the window closes all stay drafts', async () => {
+  await setUndoSeconds(30);
   const stopped = ['nele', 'otto', 'petra'];
   await toMailFrom(stopped[0]!);
   for (const writer of stopped) await answer(writer);

@@ -4,9 +4,8 @@
  */
 import type { Command } from '../../src/engine/commands.ts';
 import type { ScheduledSendInfo } from '../../src/engine/events.ts';
-import { failureKind, plainWords } from '../../src/engine/failures.ts';
+import { failureKind, finalRefusal, plainWords } from '../../src/engine/failures.ts';
 import { engineNotice, keyedNoticeMessage, SCHEDULED_SENDS_NOTICE_KEY } from '../../src/engine/notices.ts';
-import { REFUSED_FOR_GOOD } from '../../src/engine/tasks.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { sha256Hex } from './digest.ts';
 import type { Drafts } from './drafts.ts';
@@ -189,8 +188,8 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
       pauseMs: Math.min(pauseMs * 2, LONGEST_PAUSE_MS),
       untilMs: steadyNow() + pauseMs,
     });
-    if (!verdict.error.startsWith(REFUSED_FOR_GOOD)) return;
-    stop(job, `The mail server refused it: ${verdict.error.slice(REFUSED_FOR_GOOD.length)}`);
+    const refusal = finalRefusal(verdict.error);
+    if (refusal !== undefined) stop(job, `The mail server refused it: ${refusal}`);
   }
 
   function send(job: JobRow, session: AccountSession): void {

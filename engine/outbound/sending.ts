@@ -3,7 +3,7 @@
  * gets the first byte, and nothing whose record is there is ever sent again, whatever happened in between.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
-import { failureKind } from '../../src/engine/failures.ts';
+import { failureKind, refusedRecipientWarning } from '../../src/engine/failures.ts';
 import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
 import { ofServerDown } from '../server/failures.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
@@ -158,7 +158,7 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
       return refuse('post_send_bookkeeping: the message was sent, but that could not be recorded');
     }
     const warn = (lines: string[]) => warnOf(accountId, draftId, lines, requestId);
-    warn(refused.map(refusedLine));
+    warn(refused.map(({ address, reply }) => refusedRecipientWarning(address, reply)));
     underWay.delete(keyOf(accountId, draftId));
     // In this order the letter goes from Drafts to Sent, and does not leave the list for a moment.
     await filing.show(accountId);
@@ -241,6 +241,3 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
     idle: (): Promise<unknown> => Promise.all(underWay.values()),
   };
 }
-
-const refusedLine = ({ address, reply }: RefusedRecipient): string =>
-  `message WAS SENT, but the mail server REJECTED a recipient, who did NOT receive it: ${address}: ${reply}`;

@@ -4,7 +4,13 @@
  */
 import type { AccountId } from './accounts.ts';
 import type { ProbeLeg } from './events.ts';
-import { NOT_SAVED_HERE, REFUSED_FOR_GOOD } from './tasks.ts';
+import {
+  DRAFT_IS_BEING_SENT,
+  DRAFT_IS_SCHEDULED,
+  NOT_SAVED_HERE,
+  REFUSED_FOR_GOOD,
+  WAS_SENT_ALREADY,
+} from './tasks.ts';
 
 export type ServerFailureKind =
   | 'offline'
@@ -410,3 +416,27 @@ export function classifyEngineSendError(error: string | null | undefined): Engin
   if (MAYBE_SENT.test(words)) return 'post_transport_uncertain';
   return NOT_SENT.test(words) ? 'pre_transport' : 'post_transport_uncertain';
 }
+
+/** Why a letter was not taken, as the engine words it. */
+const LETTER_CAUSES = [
+  ['not_saved', new RegExp(`^${NOT_SAVED_HERE}`)],
+  ['scheduled', new RegExp(DRAFT_IS_SCHEDULED)],
+  ['being_sent', new RegExp(DRAFT_IS_BEING_SENT)],
+  ['sent_before', new RegExp(WAS_SENT_ALREADY)],
+] as const;
+
+export const letterCause = (words: string | null | undefined): (typeof LETTER_CAUSES)[number][0] | undefined =>
+  LETTER_CAUSES.find(([, pattern]) => pattern.test(words ?? ''))?.[0];
+
+/** What the mail server said to a message that it will never take; undefined for any other failure. */
+export const finalRefusal = (words: string | null | undefined): string | undefined =>
+  words?.startsWith(REFUSED_FOR_GOOD) ? words.slice(REFUSED_FOR_GOOD.length) : undefined;
+
+const RECIPIENT_REFUSED = 'the mail server REJECTED a recipient';
+
+/** Warns of a message that was sent to others. */
+export const refusedRecipientWarning = (address: string, reply: string): string =>
+  `message WAS SENT, but ${RECIPIENT_REFUSED}, who did NOT receive it: ${address}: ${reply}`;
+
+/** All other warnings about sent messages are about their copies for Sent. */
+export const isRefusedRecipient = (warning: string): boolean => warning.includes(RECIPIENT_REFUSED);

@@ -14,6 +14,7 @@ import {
 import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
+import { DOUBTS } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { Seal } from '../engine/storeKey.ts';
 import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
@@ -28,7 +29,6 @@ export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
 
 /** Between the word that a letter is being sent and the send lies less than the life of a confirmation, a minute. */
 const SEND_BEGINS_WITHIN_MS = 90_000;
-const INTERRUPTED = 'post_transport_uncertain:interrupted';
 
 /** What a page asks to have confirmed of the letters here. */
 const CONFIRM_REQUEST = z.looseObject({ source: z.literal('outbox'), rail: z.enum(['native', 'platform']) });
@@ -89,7 +89,7 @@ export function createOutbox(ports: OutboxPorts) {
     const interrupted = eraseSendBarrierHeld() ? [] : items.filter(isInterrupted);
     for (const item of interrupted) {
       const outcome = mayHaveLeft(item)
-        ? ({ status: 'uncertain', error: INTERRUPTED } as const)
+        ? ({ status: 'uncertain', error: DOUBTS.interrupted } as const)
         : ({ status: 'queued' } as const);
       store.updateStatus({ id: item.id, ...outcome });
     }

@@ -4,17 +4,20 @@
  */
 import type { SendDraftRequest, SendDraftResult, SendRefusal } from '../../../bridge/sending.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
-import { classifyEngineSendError, failureKind, type EngineSendFailureClass } from '../../engine/failures.ts';
+import {
+  classifyEngineSendError,
+  type EngineSendFailureClass,
+  failureKind,
+  finalRefusal,
+  letterCause,
+} from '../../engine/failures.ts';
 import type { LongText } from '../../engine/longText.ts';
 import {
-  DRAFT_IS_BEING_SENT,
   buildSaveDraftTask,
   buildSendDraftTask,
-  DRAFT_IS_SCHEDULED,
   executeTaskCommand,
   type MailTaskWire,
   NOT_SAVED_HERE,
-  REFUSED_FOR_GOOD,
 } from '../../engine/tasks.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
@@ -90,8 +93,9 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
         return refuse('provider_refused', save.error ?? undefined);
       }
       // Another try would be refused too, until the schedule is cancelled, and then send what was not meant any more.
-      if (save.error?.includes(DRAFT_IS_SCHEDULED)) return refuse('scheduled', save.error);
-      if (save.error?.includes(DRAFT_IS_BEING_SENT)) return refuse('send_in_progress');
+      const cause = letterCause(save.error);
+      if (cause === 'scheduled') return refuse('scheduled', save.error ?? undefined);
+      if (cause === 'being_sent') return refuse('send_in_progress');
       if (!save.ok) {
         ledger.holdForReplay(confirmed);
         const isOffline = failureKind(save.error) === 'offline';
@@ -120,7 +124,8 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     }
     if (answer.ok) return { ok: true, queuedTaskId: `send/${requestId}/${draftId}` };
     const error = answer.error ?? undefined;
-    if (error?.startsWith(REFUSED_FOR_GOOD)) return refuse('provider_refused', error.slice(REFUSED_FOR_GOOD.length));
+    const refusal = finalRefusal(error);
+    if (refusal !== undefined) return refuse('provider_refused', refusal);
     const failure = classifyEngineSendError(error);
     if (failure === 'pre_transport') ledger.holdForReplay(confirmed);
     return refuse(failure, error);

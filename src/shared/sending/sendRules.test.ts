@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { isConnectivityFailure } from './connectivity.ts';
+import { WAS_SENT_ALREADY } from '../../engine/tasks.ts';
 import { isEngineDraftId } from './draftIds.ts';
 import { IntentPreviewGate } from './intentPreview.ts';
 import { MAX_SCHEDULE_AHEAD_MS, scheduleTimeProblem } from './scheduleTime.ts';
+import { isConnectivityFailure, keptReason, outcomeOfSend } from './sendOutcome.ts';
+import { describeRejection, reasonHint, savedToOutboxLine } from './sendWords.ts';
 
 test('only what failed for want of a connection may be tried again by itself', () => {
   const cases: Record<string, boolean> = {
@@ -26,6 +28,58 @@ test('only what failed for want of a connection may be tried again by itself', (
     Object.fromEntries(Object.keys(cases).map((reason) => [reason, isConnectivityFailure(reason)])),
     cases,
   );
+});
+
+const ON_ITS_OWN = 'Saved to Outbox — Tavren Mail tries again on its own.';
+const WHEN_ONLINE = 'Saved to Outbox — it’ll send when you’re back online.';
+
+test.for<[answer: string, words: string, fate: string, composer: RegExp, outbox: string, saved?: string]>([
+  ['engine_unavailable', '', 'unreached', /engine was not running/, 'The mail engine wasn’t running.', ON_ITS_OWN],
+  [
+    'pre_transport',
+    'offline: gone',
+    'unreached',
+    /reach.*Gone\.$/,
+    'You were offline and it didn’t send.',
+    WHEN_ONLINE,
+  ],
+  [
+    'pre_transport',
+    '451 later',
+    'unreached',
+    /not reach the mail server/,
+    'Couldn’t reach the mail server.',
+    ON_ITS_OWN,
+  ],
+  [
+    'pre_transport',
+    'not_saved: database is locked',
+    'unreached',
+    /not be saved/,
+    'The send record on this',
+    ON_ITS_OWN,
+  ],
+  [
+    'pre_transport',
+    'journal_unreadable',
+    'unreached',
+    /^The send record/,
+    'The send record on this',
+    'Saved to Outbox — this',
+  ],
+  ['pre_transport', 'auth_required: no', 'refused', /refused the login/, 'The mail server refused the login.'],
+  ['provider_refused', '550 no', 'refused', /for good.*550 no\.$/, 'The mail server refused this message: 550 no.'],
+  ['post_send_bookkeeping', WAS_SENT_ALREADY, 'sent_before', /already sent, perhaps by another/, 'Send failed.'],
+  ['post_transport_uncertain', '', 'uncertain', /check Sent before retrying\.$/, 'Send failed.'],
+  ['expired', '', 'stopped', /timed out\. Nothing was sent/, 'The send confirmation was rejected.'],
+])('one answer has one cause, which composer and Outbox tell: %s %s', ([rejectedReason, words, ...expected]) => {
+  const [fate, composer, outbox, saved] = expected;
+  const outcome = outcomeOfSend({ ok: false, rejectedReason, engineMessage: words });
+  assert.ok(outcome.fate !== 'sent');
+  assert.equal(outcome.fate, fate);
+  assert.match(describeRejection(outcome, 'idle'), composer);
+  assert.ok(reasonHint(keptReason(outcome)).startsWith(outbox), reasonHint(keptReason(outcome)));
+  if (saved) assert.ok(savedToOutboxLine(outcome.cause).startsWith(saved));
 });
 
 test('a draft id can stand in a header', () => {

@@ -1,20 +1,13 @@
 /** A folded letter: what it is, how far it has come, and the one thing that cannot wait. */
 import { useEffectEvent, useLayoutEffect, useRef, useSyncExternalStore, type FocusEvent, type ReactNode } from 'react';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { headingOf, SAVE_NOTES } from './Composer.tsx';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
 import type { LetterProgress } from './letterProgress.ts';
-import {
-  HeldActions,
-  IN_OUTBOX,
-  NOT_COMPLETED,
-  NOT_SENT_YET,
-  ON_ITS_WAY,
-  STILL_SENDING,
-  useSecondsLeft,
-} from './SendProgress.tsx';
+import { HeldActions, useSecondsLeft } from './SendProgress.tsx';
 
 const MOVED_OUT = 'Opened in a new window';
 const NOT_SAVED = 'Not saved to your account';
@@ -51,7 +44,7 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
       <li>
         <p role="status">
           <TavrenIcon name={progress.kind === 'left' ? 'status-success' : 'outbox'} />
-          <strong>{progress.kind === 'left' ? ON_ITS_WAY : IN_OUTBOX}</strong>
+          <strong>{progress.kind === 'left' ? STANDINGS.sent.composer : STANDINGS.waiting.composer}</strong>
           <span dir="auto">{subject}</span>
         </p>
       </li>
@@ -98,11 +91,11 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
         </li>
       );
     case 'leaving':
-      return <li {...focusNotes}>{bar('sent', <strong>{STILL_SENDING}</strong>)}</li>;
+      return <li {...focusNotes}>{bar('sent', <strong>{STANDINGS.leaving.composer}</strong>)}</li>;
     case 'failed':
       return (
         <li {...focusNotes} data-fault role="alert">
-          {bar('status-danger', <strong>{NOT_COMPLETED}</strong>)}
+          {bar('status-danger', <strong>{STANDINGS.notSent.composer}</strong>)}
           <Button size="small" onClick={unfold}>
             Back to editing
           </Button>
@@ -113,5 +106,9 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
 
 function Title({ progress, letter }: { progress: LetterProgress & { kind: 'held' }; letter: OpenLetter }) {
   const seconds = useSecondsLeft(letter.sending);
-  return progress.isAwaitingYes ? <strong>{NOT_SENT_YET}</strong> : <strong role="timer">Sending in {seconds}s</strong>;
+  return progress.isAwaitingYes ? (
+    <strong>{STANDINGS.held.composer}</strong>
+  ) : (
+    <strong role="timer">Sending in {seconds}s</strong>
+  );
 }

@@ -1,18 +1,12 @@
 /** What becomes of a confirmed letter, told above its footer: for how long it can be taken back, and why it did not leave. */
 import { useEffect, useState, type ReactNode } from 'react';
+import { describeRejection, STANDINGS } from '../../shared/sending/sendWords.ts';
 import { Button } from '../design/Button.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import type { LetterProgress } from './letterProgress.ts';
 import type { LetterSending } from './letterSending.ts';
-import { isUncertainDelivery, MAY_HAVE_ARRIVED, refusalText } from './send/sendGate.ts';
 
 const STEP_MS = 200;
-
-export const ON_ITS_WAY = 'Your message is on its way.';
-export const STILL_SENDING = 'Still sending …';
-export const NOT_SENT_YET = 'Not sent yet';
-export const IN_OUTBOX = 'Saved to your Outbox';
-export const NOT_COMPLETED = 'Send not completed';
 
 const secondsOf = (pending: LetterSending['pending']) => Math.ceil(pending.remainingMs() / 1000);
 
@@ -57,7 +51,7 @@ export function SendProgress({ progress, sending, onUndo, onBackToEditing }: Sen
           <p>
             {progress.isAwaitingYes ? (
               <>
-                <strong>{NOT_SENT_YET}</strong> You will be asked once more.
+                <strong>{STANDINGS.held.composer}</strong> You will be asked once more.
               </>
             ) : (
               <Countdown sending={sending} />
@@ -72,19 +66,25 @@ export function SendProgress({ progress, sending, onUndo, onBackToEditing }: Sen
       return (
         <div className="composer-progress" role="status">
           <p>
-            {{ leaving: STILL_SENDING, left: ON_ITS_WAY, in_outbox: sending.handOver.snapshot().line }[progress.kind]}
+            {
+              {
+                leaving: STANDINGS.leaving.composer,
+                left: STANDINGS.sent.composer,
+                in_outbox: sending.handOver.snapshot().line,
+              }[progress.kind]
+            }
           </p>
         </div>
       );
     case 'failed': {
       const { reason } = progress;
-      const isUncertain = isUncertainDelivery(reason);
+      const isUncertain = reason.fate === 'uncertain';
       return (
         <div className="composer-progress composer-progress--failed" role="alert">
           <TavrenIcon name="status-danger" />
           <p>
-            <strong>{NOT_COMPLETED}</strong> {refusalText(reason, sending.handOver.snapshot().state)}
-            {isUncertain && ` ${MAY_HAVE_ARRIVED}`}
+            <strong>{STANDINGS.notSent.composer}</strong> {describeRejection(reason, sending.handOver.snapshot().state)}
+            {isUncertain && ` ${STANDINGS.uncertain.composer}`}
           </p>
           <Button size="small" onClick={onBackToEditing}>
             Back to editing

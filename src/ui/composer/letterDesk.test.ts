@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, onTestFinished, test, vi } from 'vitest';
+import { describeRejection } from '../../shared/sending/sendWords.ts';
 import { claimFocus, followSteps } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createComposerHost, type ComposerHost } from './composerHost.ts';
@@ -306,7 +307,7 @@ test('what the mailbox refuses for good is not offered for sending', async () =>
   void open().sending.review();
   await pass(100);
   const state = open().sending.snapshot();
-  assert.match(state.phase === 'rejected' && state.reason.kind === 'preconfirm' ? state.reason.message : '', /400/);
+  assert.match(state.phase === 'rejected' ? describeRejection(state.reason, 'idle') : '', /400/);
   open().sending.closeReview();
   post.refusals = {};
   void open().sending.review();

@@ -1,7 +1,8 @@
 /** How far a confirmed letter has come, for whoever shows it: its composer, and its bar while it is folded. */
+import type { OutboxPersistState, SendFailure } from '../../shared/sending/sendOutcome.ts';
 import { createStore } from '../createStore.ts';
 import type { PendingSendState } from './send/pendingSend.ts';
-import { isQueuedToOutbox, type OutboxPersistState, type SendGateState, type SendRejection } from './send/sendGate.ts';
+import type { SendGateState } from './send/sendGate.ts';
 
 export type LetterProgress =
   /** Nothing leaves by itself: it is written, or under a review that says for itself how it ends. */
@@ -11,7 +12,7 @@ export type LetterProgress =
   | { kind: 'leaving' }
   | { kind: 'left' }
   | { kind: 'in_outbox' }
-  | { kind: 'failed'; reason: SendRejection };
+  | { kind: 'failed'; reason: SendFailure };
 
 export interface SendFacts {
   pending: PendingSendState;
@@ -26,7 +27,7 @@ export function progressOf({ pending, gate, handOver, isByItself }: SendFacts): 
   if (!isByItself) return { kind: 'written' };
   if (gate.phase === 'sent') return { kind: 'left' };
   if (gate.phase === 'rejected') {
-    const inOutbox = isQueuedToOutbox(gate.reason) ? handOver : 'idle';
+    const inOutbox = gate.reason.fate === 'unreached' ? handOver : 'idle';
     if (inOutbox === 'saved') return { kind: 'in_outbox' };
     if (inOutbox !== 'pending') return { kind: 'failed', reason: gate.reason };
   }

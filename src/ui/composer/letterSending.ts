@@ -4,6 +4,8 @@
  */
 import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { DOUBTS, type OutboxPersistState } from '../../shared/sending/sendOutcome.ts';
+import { savedToOutboxLine } from '../../shared/sending/sendWords.ts';
 import { createStore } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
 import type { ComposerSession } from './composerSession.ts';
@@ -13,13 +15,7 @@ import { wasSendCompleted } from './model/sendCompletion.ts';
 import { addressesOf, keepInOutbox, markSend, type SendMarks } from './send/leavingLetter.ts';
 import { createPendingSend } from './send/pendingSend.ts';
 import { ComposerSendController, type SendBridge } from './send/sendController.ts';
-import {
-  isSendUnderWay,
-  PRE_TRANSPORT_LOCAL_MESSAGE,
-  PROVIDER_REFUSED_MESSAGE,
-  type OutboxPersistState,
-  type SendGateState,
-} from './send/sendGate.ts';
+import { isSendUnderWay, type SendGateState } from './send/sendGate.ts';
 
 export interface LetterSendingPorts {
   bridge: SendBridge;
@@ -43,15 +39,9 @@ export interface OutboxHandOver {
 }
 
 const NOT_HANDED_OVER: OutboxHandOver = { state: 'idle', line: null };
-const SAVED_TO_OUTBOX = 'Saved to Outbox — it’ll send when you’re back online.';
-const SAVED_FOR_LATER = 'Saved to Outbox — Tavren Mail tries again on its own.';
-const SAVED_UNRECORDED = 'Saved to Outbox — this computer could not record the send, and tries again on its own.';
-/** The server or the engine is away, though this computer may well have a connection. */
-const NOT_OFFLINE: ReadonlySet<string> = new Set(['network:pre_transport', 'network:engine_unavailable']);
 const CHANGED_SINCE = 'Changed since you sent it, so it won’t leave by itself. Review & Send it again.';
 const ALREADY_SENDING = 'Already sending';
 const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
-const SEND_THREW = 'Nobody can tell how far this message came. Check Sent before you send it again.';
 
 export function createLetterSending(ports: LetterSendingPorts) {
   const { bridge, marks, session, isPlatformSend, undoWindowMs, turnToAsk, rememberSender } = ports;
@@ -77,7 +67,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
       // The user was asked anew, and said no.
       if (snapshot().phase === 'previewing') backToEditing();
     },
-    onSendError: () => controller.refuse(SEND_THREW),
+    onSendError: () => controller.reject({ fate: 'uncertain', cause: DOUBTS.brokeOff }),
   });
   const progress = createProgress(() => ({
     pending: pending.snapshot(),
@@ -117,13 +107,8 @@ export function createLetterSending(ports: LetterSendingPorts) {
     handOver.set({ state: 'pending', line: null });
     const isSaved = await keepInOutbox(bridge.live, item);
     const state = snapshot();
-    const why = state.phase === 'rejected' && state.reason.kind === 'platform' ? state.reason : undefined;
-    handOver.set(isSaved ? { state: 'saved', line: lineOf(why) } : { state: 'failed', line: null });
-  }
-
-  function lineOf(why: { message: string; reason: string } | undefined): string {
-    if (why?.message === PRE_TRANSPORT_LOCAL_MESSAGE) return SAVED_UNRECORDED;
-    return why && NOT_OFFLINE.has(why.reason) ? SAVED_FOR_LATER : SAVED_TO_OUTBOX;
+    const cause = state.phase === 'rejected' ? state.reason.cause : '';
+    handOver.set(isSaved ? { state: 'saved', line: savedToOutboxLine(cause) } : { state: 'failed', line: null });
   }
 
   const send = (draft: ComposerDraft) =>
@@ -209,7 +194,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
       const isSaved = await session.save();
       if (isSaved || snapshot() !== review || !session.isSaveRefused()) return;
       const { saveFailure } = session.snapshot();
-      controller.refuse(`${PROVIDER_REFUSED_MESSAGE} The mail engine says: ${saveFailure}`);
+      controller.reject({ fate: 'refused', cause: 'save_refused', detail: String(saveFailure) });
     },
 
     /** The click that may send. */

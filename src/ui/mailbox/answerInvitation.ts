@@ -11,6 +11,7 @@ import {
 } from '../../pim/rsvpIcs.ts';
 import { asciiAddress } from '../../shared/compose/recipientAddress.ts';
 import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
+import { describeRejection, STANDINGS } from '../../shared/sending/sendWords.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { senderNameOf, senderProblemOf } from '../composer/letterSender.ts';
 import { fromSendabilityHint } from '../composer/model/sendingMailbox.ts';
@@ -26,10 +27,6 @@ export interface InvitationAnswer {
   reply: RsvpReply;
 }
 
-const IN_DOUBT =
-  'Nobody knows yet whether your earlier reply arrived. Look at the Outbox first. Nothing more was sent.';
-const IN_OUTBOX = 'The reply could not leave at once. It went to the Outbox, which sends it by itself.';
-
 export async function answerInvitation(
   { account, message, conversation, response, reply }: InvitationAnswer,
   bridge: TavrenBridge,
@@ -40,7 +37,7 @@ export async function answerInvitation(
   const to = resolveRsvpRecipient(reply, { reply_to: message.replyTo?.[0], from: message.fromEmail });
   if (!to) return { ok: false, reason: 'This invitation names nobody who could get an answer.' };
   const draftId = await draftIdFor(message, conversation, bridge.live);
-  if (!draftId) return { ok: false, reason: IN_DOUBT };
+  if (!draftId) return { ok: false, reason: STANDINGS.uncertain.invitation };
   const subject = rsvpSubject(response, reply.summary);
   const rfc822 = buildRsvpRfc822({
     from: formatAddress(senderNameOf(account, fromAddress), asciiAddress(fromAddress) ?? fromAddress),
@@ -52,17 +49,11 @@ export async function answerInvitation(
     bodyText: rsvpBodyText(response, reply.summary),
   });
   const letter = { accountId: message.accountId, draftId, fromAddress, to, subject, rfc822 };
-  const outcome = await sendFinishedLetter({ bridge, marks: bridge.compose }, letter);
-  switch (outcome.kind) {
-    case 'sent':
-      return { ok: true };
-    case 'in_outbox':
-      return { ok: true, reason: IN_OUTBOX };
-    case 'kept_back':
-      return { ok: false };
-    case 'failed':
-      return { ok: false, reason: outcome.text };
-  }
+  const { outcome, outboxPersist } = await sendFinishedLetter({ bridge, marks: bridge.compose }, letter);
+  if (outcome.fate === 'sent') return { ok: true };
+  if (outcome.fate === 'cancelled') return { ok: false };
+  if (outboxPersist === 'saved') return { ok: true, reason: STANDINGS.waiting.invitation };
+  return { ok: false, reason: describeRejection(outcome, outboxPersist) };
 }
 
 /** Of an alias that the mailbox doesn't list, a server might not take the letter: the answer names it, its sender does not. */

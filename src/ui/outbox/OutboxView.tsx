@@ -1,6 +1,7 @@
 /** The letters that were confirmed and have not left, with what can be done about each. Each stands in one place only. */
 import { useState, useSyncExternalStore } from 'react';
 import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { Button } from '../design/Button.tsx';
 import { createPolled } from '../createPolled.ts';
 import { EmptyState } from '../design/EmptyState.tsx';
@@ -112,7 +113,7 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
   const mailbox = useMailboxName(item.accountId);
   const { status, subject, error, createdAt } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
-  const label = error === DRAFT_CHANGED ? 'Not sent — its draft was changed' : OUTBOX_STATUS_LABEL[status];
+  const label = error === DRAFT_CHANGED ? STANDINGS.outdated.outbox : OUTBOX_STATUS_LABEL[status];
   const canSend = status !== 'sending' && error !== DRAFT_CHANGED;
   return (
     <li>
@@ -124,7 +125,8 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
           {relativeTime(new Date(createdAt).toISOString(), now)}
           {mailbox && ` · from ${mailbox}`}
         </span>
-        {!hint.startsWith(label) && <span>{label}</span>}
+        {/* That hint begins with its label. */}
+        {status !== 'uncertain' && <span>{label}</span>}
         {hint && <span>{hint}</span>}
         {note && <span role="alert">{note}</span>}
       </div>

@@ -1,6 +1,7 @@
 /** Tells of letters that were confirmed and whose window or program ended before they were sent for certain. It can't send them. */
 import { useState, useSyncExternalStore } from 'react';
 import type { PendingSendRecord } from '../../../bridge/outbox.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -8,9 +9,6 @@ import { Button } from '../design/Button.tsx';
 
 /** A window of its own may be closed over its letter at any time. */
 const READ_EVERY_MS = 15_000;
-
-const BEING_SENT =
-  'Tavren Mail closed while this was being sent, so we can’t confirm whether it went out. Check your Sent folder before sending it again.';
 
 export const pendingRecoveryCopy = (isSavedToDrafts: boolean): string =>
   `It was still counting down when Tavren Mail closed, so it was NOT sent. ${
@@ -55,7 +53,9 @@ export function PendingSendRecoveryBanner() {
                 {record.to.length > 0 && ` — to ${record.to.join(', ')}`}
               </span>
               <small>
-                {record.status === 'firing' ? BEING_SENT : pendingRecoveryCopy(record.savedToDrafts === true)}
+                {record.status === 'firing'
+                  ? STANDINGS.uncertain.afterCrash
+                  : pendingRecoveryCopy(record.savedToDrafts === true)}
               </small>
             </p>
             <Button size="small" look="quiet" onClick={() => void dismiss(record)}>

@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import type { ScheduledSend } from '../../../bridge/outbox.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { formatSendAt } from '../composer/send/IntentPreviewSheet.tsx';
 import { fromLocalInputValue, toLocalInputValue } from '../composer/send/localTime.ts';
@@ -17,10 +18,10 @@ import { shownFailure } from '../shownFailure.ts';
 export type Schedule = { kind: 'unreadable'; error: string } | { kind: 'ready'; jobs: readonly ScheduledSend[] };
 
 const STATES: Record<string, { label: string; plate: PlateName }> = {
-  scheduled: { label: 'Scheduled', plate: 'status-info' },
-  sending: { label: 'Sending now…', plate: 'outbox' },
-  not_sent: { label: 'Not sent', plate: 'status-danger' },
-  uncertain: { label: 'May already have been sent', plate: 'status-warning' },
+  scheduled: { label: STANDINGS.waiting.schedule, plate: 'status-info' },
+  sending: { label: STANDINGS.leaving.schedule, plate: 'outbox' },
+  not_sent: { label: STANDINGS.notSent.schedule, plate: 'status-danger' },
+  uncertain: { label: STANDINGS.uncertain.schedule, plate: 'status-warning' },
 };
 const stateOf = ({ state }: ScheduledSend) => (Object.hasOwn(STATES, state) ? state : 'uncertain');
 const isOver = (job: ScheduledSend) => ['not_sent', 'uncertain'].includes(stateOf(job));
@@ -142,10 +143,7 @@ function ScheduledLetter({ job, onChanged }: { job: ScheduledSend; onChanged(): 
           {mailbox && ` · from ${mailbox}`}
         </span>
         {state === 'uncertain' ? (
-          <span>
-            Tavren Mail handed this to your mail server and never learned whether it was accepted. It will not be sent
-            again — check your Sent folder.
-          </span>
+          <span>{STANDINGS.uncertain.scheduleHint}</span>
         ) : (
           error && <span>{shownFailure(error, '')}</span>
         )}

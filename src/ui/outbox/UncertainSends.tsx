@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import type { ResendFailureRow } from '../../data/sendJournal.ts';
 import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
@@ -106,12 +107,9 @@ function UncertainSend({ item, bridge, onSettled }: UncertainSendProps) {
         {subject !== undefined && <strong dir="auto">{subject.trim() || '(no subject)'}</strong>}
         <span>{messageIdHeader}</span>
         <span>
-          May already have been sent · <time dateTime={submittedAt}>{absoluteTimeTitle(submittedAt)}</time>
+          {STANDINGS.uncertain.outbox} · <time dateTime={submittedAt}>{absoluteTimeTitle(submittedAt)}</time>
         </span>
-        <span>
-          This message was handed to the mail server and Tavren Mail never learned whether it was accepted. It has not
-          been sent again.
-        </span>
+        <span>{STANDINGS.uncertain.journal}</span>
         {resendFailure && <span>{shownFailure(resendFailure, '')}</span>}
         {error && <span role="alert">{error}</span>}
       </div>

@@ -9,11 +9,12 @@ import {
   type ScheduledSend,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
-import { PRE_TRANSPORT_LOCAL_MESSAGE, PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
+import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../../shared/sending/sendOutcome.ts';
+import { PRE_TRANSPORT_LOCAL_MESSAGE, reasonHint } from '../../shared/sending/sendWords.ts';
 import { toLocalInputValue } from '../composer/send/localTime.ts';
 import { toasts } from '../toast/toasts.ts';
 import { installTestBridge } from '../testBridge.ts';
-import { outboxHint, reasonHint } from './outboxCopy.ts';
+import { outboxHint } from './outboxCopy.ts';
 import { OutboxOverlay } from './OutboxOverlay.tsx';
 import { countLetters, useOutboxCount } from './useOutboxCounts.ts';
 
@@ -284,6 +285,7 @@ test('a letter says what held it up and what happens next, and promises nothing'
       'The mail engine wasn’t running. It won’t retry on its own — retry or discard it.',
     ],
     [reasonHint(PRE_TRANSPORT_LOCAL_OUTBOX_REASON), PRE_TRANSPORT_LOCAL_MESSAGE],
+    [reasonHint('network:pre_transport'), 'Couldn’t reach the mail server.'],
     [reasonHint('constructor'), 'Send failed.'],
     [reasonHint('provider_refused: 554 looks like spam'), 'The mail server refused this message: 554 looks like spam.'],
     // The clock was set back by a day.

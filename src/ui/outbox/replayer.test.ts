@@ -4,8 +4,8 @@ import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { OutboxItem, UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentRequest, SendDraftResult, SendRefusal } from '../../../bridge/sending.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
+import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../../shared/sending/sendOutcome.ts';
 import { resetSendCompletionRegistry, wasSendCompleted } from '../composer/model/sendCompletion.ts';
-import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import { reportReadThroughResult } from '../readThroughSignal.ts';
 import {
   BASE_BACKOFF_MS,

@@ -4,14 +4,20 @@
  */
 import type { TavrenBridge } from '../../../bridge/bridge.ts';
 import { DRAFT_CHANGED, type OutboxItem, type UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
-import type { SendDraftResult } from '../../../bridge/sending.ts';
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
-import { failureKind } from '../../engine/failures.ts';
-import { isConnectivityFailure } from '../../shared/sending/connectivity.ts';
 import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
+import {
+  DOUBTS,
+  isOffline,
+  keptReason,
+  LOGIN_REFUSED,
+  outcomeOfCloudSend,
+  outcomeOfQuestion,
+  outcomeOfSend,
+  PRE_TRANSPORT_LOCAL_OUTBOX_REASON,
+  type SendOutcome,
+} from '../../shared/sending/sendOutcome.ts';
 import { markSendCompleted } from '../composer/model/sendCompletion.ts';
-import { PRE_TRANSPORT_LOCAL_OUTBOX_REASON } from '../composer/send/sendGate.ts';
 import { tellOutboxChanged } from '../composer/send/outboxNews.ts';
 import { subscribeReadThrough } from '../readThroughSignal.ts';
 
@@ -94,12 +100,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     return status;
   };
 
-  async function fail(reason: string): Promise<ReplayOutcome> {
-    // The rest are the server's own words, which mean nothing to the rules below.
-    if (reason.startsWith(PROVIDER_REFUSED)) return park('failed', reason);
-    if (mayHaveLeft(reason, rail)) return park('uncertain', reason);
-    if (!isConnectivityFailure(reason)) return park('failed', reason);
-    // Without a network nobody has refused anything: the letter waits for as long as that lasts.
+  async function tryLater(reason: string): Promise<ReplayOutcome> {
     if (isOffline(reason)) return wait(reason, replayBackoffMs(1));
     const attempts = item.attempts + 1;
     if (attempts >= MAX_REPLAY_ATTEMPTS) return park('failed', reason, true);
@@ -112,7 +113,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
   if (journalRecordBlocksReplay(item, UNREAD)) {
     const journal = await bridge.live.listUnfiledSends().catch(() => UNREAD);
     if (journalRecordBlocksReplay(item, journal)) {
-      return journal.ok ? park('uncertain', 'post_transport_uncertain:in_journal') : wait(item.error, MAX_BACKOFF_MS);
+      return journal.ok ? park('uncertain', DOUBTS.inJournal) : wait(item.error, MAX_BACKOFF_MS);
     }
   }
 
@@ -121,13 +122,14 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     .confirmIntent({ source: 'outbox', operationId: id, ...letter })
     .catch(() => ({ ok: false, reason: 'unanswered' }) as const);
   if (!answer.ok) {
-    if (answer.reason === 'user_cancelled') {
+    const { fate, cause } = outcomeOfQuestion(answer.reason);
+    if (fate === 'cancelled') {
       await update({ status: 'held' });
       return 'cancelled';
     }
     // The main process has put it aside by itself, or it is gone.
-    if (answer.reason === DRAFT_CHANGED || answer.reason === 'not_in_outbox') return 'cancelled';
-    return LASTING_REFUSALS.has(answer.reason) ? park('failed', answer.reason) : wait(item.error, BUSY_MS);
+    if (cause === DRAFT_CHANGED || cause === 'not_in_outbox') return 'cancelled';
+    return fate === 'stopped' ? park('failed', cause) : wait(item.error, BUSY_MS);
   }
 
   const intentToken = answer.token;
@@ -138,31 +140,36 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     return 'cancelled';
   }
   await update({ status: 'sending' });
-  let reason: string | null;
+  let outcome: SendOutcome;
   try {
-    reason =
+    outcome =
       rail === 'native'
-        ? nativeReason(await bridge.sendDraft({ operationId: id, accountId, draftId, intentToken }))
-        : platformReason(await bridge.live.platformSend({ ...platformLetterOf(item), operationId: id, intentToken }));
+        ? outcomeOfSend(await bridge.sendDraft({ operationId: id, accountId, draftId, intentToken }))
+        : outcomeOfCloudSend(
+            await bridge.live.platformSend({ ...platformLetterOf(item), operationId: id, intentToken }),
+          );
   } catch {
-    return park('uncertain', 'post_transport_uncertain:replay_threw');
+    return park('uncertain', DOUBTS.brokeOff);
   }
-  if (reason === 'send_in_progress') return wait(undefined, BUSY_MS);
-  if (reason !== null) return fail(reason);
-  markSendCompleted(id, draftId);
-  await bridge.live.outboxRemove(id);
-  return 'sent';
+  switch (outcome.fate) {
+    case 'sent':
+      markSendCompleted(id, draftId);
+      await bridge.live.outboxRemove(id);
+      return 'sent';
+    case 'leaving':
+      return wait(undefined, BUSY_MS);
+    case 'unreached':
+      return tryLater(keptReason(outcome));
+    case 'sent_before':
+    case 'uncertain':
+      return park('uncertain', keptReason(outcome));
+    default:
+      // Another try has used up this yes, and nobody here knows how that ended.
+      return park(outcome.cause === 'unknown' ? 'uncertain' : 'failed', keptReason(outcome));
+  }
 }
 
 const UNREAD: ListUnfiledSendsResult = { ok: false, reason: 'read_failed', error: '' };
-const LASTING_REFUSALS = new Set(['unreadable_recipients', 'too_many_recipients', 'file_missing', 'unsupported_rail']);
-
-const LOGIN_REFUSED = 'login_refused';
-export const PROVIDER_REFUSED = 'provider_refused';
-
-const mayHaveLeft = (reason: string, rail: OutboxItem['rail']) =>
-  /post_transport|post_send|\[send-uncertain\]/.test(reason) || (rail === 'native' && reason === 'unknown');
-const isOffline = (reason: string) => reason === 'network:offline' || reason === 'network:engine_unavailable';
 
 /** Its text comes from where it lies. */
 const nativeLetterOf = ({ accountId, draftId, fromIdentity }: OutboxItem) => ({
@@ -190,26 +197,6 @@ function platformLetterOf(item: OutboxItem) {
     attachments,
     idempotencyKey: item.idempotencyKey,
   };
-}
-
-/** Null once it was sent. */
-function nativeReason(result: SendDraftResult): string | null {
-  if (result.ok) return null;
-  const { rejectedReason, engineMessage = '' } = result;
-  if (rejectedReason === 'engine_unavailable') return 'network:engine_unavailable';
-  if (rejectedReason === PROVIDER_REFUSED && engineMessage) return `${PROVIDER_REFUSED}: ${engineMessage}`;
-  if (rejectedReason !== 'pre_transport') return rejectedReason;
-  const kind = failureKind(engineMessage);
-  if (kind === 'not_written') return PRE_TRANSPORT_LOCAL_OUTBOX_REASON;
-  // Another try with the same password would only lock the account.
-  if (kind === 'auth_required') return LOGIN_REFUSED;
-  return kind === 'offline' ? 'network:offline' : 'network:pre_transport';
-}
-
-function platformReason(answer: unknown): string | null {
-  const { ok, reason } = fieldsOf(answer);
-  if (ok === true) return null;
-  return typeof reason === 'string' ? reason : 'post_transport_uncertain:no_answer';
 }
 
 /** One after another. Rejects when the outbox can't be read: nothing is sent from what nobody can see. */

@@ -1,7 +1,9 @@
 /** Tells what went wrong around messages that were sent. It offers no second try: that would send them twice. */
 import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react';
 import type { UnfiledSendRow } from '../../data/sendJournal.ts';
+import { isRefusedRecipient } from '../../engine/failures.ts';
 import { isStoreKeyUnavailableMessage } from '../../engine/notices.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -24,8 +26,6 @@ function PageSendWarningsBanner() {
   return store && <Warnings store={store} />;
 }
 
-const isRefusedRecipient = (line: string) => line.includes('REJECTED a recipient');
-
 function headingOf(rows: readonly SendWarningsRow[]): string {
   const lines = rows.flatMap(({ warnings }) => warnings);
   const refused = lines.filter(isRefusedRecipient).length;
@@ -46,7 +46,7 @@ const journalText = ({ phase, submittedAt, subject }: UnfiledSendRow) => {
   const named = subject?.trim() ? `“${subject.trim()}”` : 'A message';
   const when = absoluteTimeTitle(submittedAt);
   return phase === 'unconfirmed'
-    ? `${named}, sent ${when}, may not have been delivered. Check whether it arrived; if it did not, send it as a new message. The Outbox has it.`
+    ? `${named}, sent ${when}, ${STANDINGS.uncertain.notice}`
     : `${named} was sent ${when}. Its copy for the Sent folder is still waiting, and is filed at the next connection.`;
 };
 

@@ -4,11 +4,12 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import { readInvite } from '../../../pim/readInvite.ts';
 import { describeSend } from '../../../shared/sending/dialogText.ts';
+import { outcomeOfCloudSend, outcomeOfSend, type SendOutcome } from '../../../shared/sending/sendOutcome.ts';
 import { chipOf } from '../model/recipients.ts';
 import { buildIntentPreview } from '../model/readiness.ts';
 import { seedDraft } from '../model/seedDraft.ts';
 import { formatSendAt, IntentPreviewSheet, type IntentPreviewSheetProps } from './IntentPreviewSheet.tsx';
-import type { SendGateState, SendRejection } from './sendGate.ts';
+import type { SendGateState } from './sendGate.ts';
 
 afterEach(cleanup);
 
@@ -61,10 +62,13 @@ for (const state of busy) {
 }
 
 const BACK = 'Back to editing';
-const gate = (reason: string): SendRejection => ({ kind: 'gate', reason });
-const failed = (reason: string): SendRejection => ({ kind: 'platform', reason, message: 'It failed.' });
-const unconfirmed = ['Send not completed', 'It failed.', BACK, 'Send as a new message'];
-const rejections: [SendRejection, IntentPreviewSheetProps['outboxPersist'], shown: string[]][] = [
+const gate = (rejectedReason: string) => outcomeOfSend({ ok: false, rejectedReason });
+const failed = (reason: string) => outcomeOfCloudSend({ ok: false, reason });
+const LOST =
+  'The mail server’s last answer was lost. Tavren Mail cannot confirm this sent — check Sent before retrying.';
+const UNREACHED = 'Couldn’t reach Tavren — check your connection and try again.';
+const unconfirmed = ['Send not completed', LOST, BACK, 'Send as a new message'];
+const rejections: [SendOutcome, IntentPreviewSheetProps['outboxPersist'], shown: string[]][] = [
   [
     gate('expired'),
     'idle',
@@ -84,30 +88,40 @@ const rejections: [SendRejection, IntentPreviewSheetProps['outboxPersist'], show
       BACK,
     ],
   ],
-  [failed('http_401'), 'idle', ['Send not completed', 'It failed. Nothing was sent — review and try again.', BACK]],
+  [
+    failed('http_401'),
+    'idle',
+    ['Send not completed', 'Send failed. Please try again. Nothing was sent — review and try again.', BACK],
+  ],
   [failed('post_transport_uncertain'), 'idle', unconfirmed],
   [failed('unknown'), 'saved', unconfirmed],
-  [{ kind: 'preconfirm', message: 'Too long.' }, 'idle', ['Send not completed', 'Too long.', BACK]],
+  [failed('network:timeout [send-uncertain]'), 'idle', unconfirmed],
   [
-    failed('network:pre_transport'),
+    { fate: 'stopped', cause: 'file_too_large', detail: 'plan.pdf' },
     'idle',
-    ['Send not completed', 'It failed. Nothing was sent — review and try again.', BACK],
+    ['Send not completed', '“plan.pdf” is over the size limit, so nothing was sent.', BACK],
   ],
-  [failed('network:pre_transport'), 'pending', ['Not sent yet', 'It failed. It is being saved to the Outbox.', BACK]],
   [
-    failed('network:pre_transport'),
+    failed('network:timeout'),
+    'idle',
+    ['Send not completed', `${UNREACHED} Nothing was sent — review and try again.`, BACK],
+  ],
+  [failed('network:timeout'), 'pending', ['Not sent yet', `${UNREACHED} It is being saved to the Outbox.`, BACK]],
+  [
+    failed('network:timeout'),
     'saved',
-    ['Saved to your Outbox', 'It failed. It will be sent automatically when the connection returns.', 'Close'],
+    ['Saved to your Outbox', `${UNREACHED} It will be sent automatically when the connection returns.`, 'Close'],
   ],
   [
-    failed('network:pre_transport'),
+    failed('network:timeout'),
     'failed',
-    ['Send not completed', 'It failed. Saving it to the Outbox failed, and it was not sent.', BACK],
+    ['Send not completed', `${UNREACHED} Saving it to the Outbox failed, and it was not sent.`, BACK],
   ],
 ];
 
 for (const [reason, outboxPersist, shown] of rejections) {
   test(`a failure says what is known and no more: ${JSON.stringify(reason)}, ${outboxPersist}`, () => {
+    assert.ok(reason.fate !== 'sent');
     const pressed = show({ phase: 'rejected', reason }, { outboxPersist });
     const heading = screen.getByRole('heading').textContent;
     assert.deepEqual([heading, screen.getByRole('alert').textContent, ...buttons()], shown);

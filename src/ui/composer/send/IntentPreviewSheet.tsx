@@ -2,22 +2,15 @@
 import { useRef, type MouseEvent, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { localTimeFormat } from '../../../shared/localTime.ts';
+import type { OutboxPersistState, SendFailure } from '../../../shared/sending/sendOutcome.ts';
+import { describeRejection, STANDINGS } from '../../../shared/sending/sendWords.ts';
 import { Button } from '../../design/Button.tsx';
 import { moveFocus } from '../../focus.ts';
 import type { PlateName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../../graphics/TavrenPlate.tsx';
 import { useFocusTrap } from '../../useFocusTrap.ts';
-import {
-  isQueuedToOutbox,
-  isSendUnderWay,
-  isUncertainDelivery,
-  MAY_HAVE_ARRIVED,
-  refusalText,
-  type OutboxPersistState,
-  type SendGateState,
-  type SendRejection,
-} from './sendGate.ts';
+import { isSendUnderWay, type SendGateState } from './sendGate.ts';
 
 export interface IntentPreviewSheetProps {
   state: SendGateState;
@@ -122,7 +115,7 @@ function SheetBody(props: IntentPreviewSheetProps) {
       return (
         <Frame plate="outbox" title="Queued for send" actions={done}>
           <p role="status">
-            Your message is on its way. Task <code className="review-task">{state.taskId}</code>.
+            {STANDINGS.sent.composer} Task <code className="review-task">{state.taskId}</code>.
           </p>
         </Frame>
       );
@@ -196,7 +189,7 @@ function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetPro
           </div>
         )}
       </dl>
-      {state.phase === 'confirming' && <p role="status">Still sending …</p>}
+      {state.phase === 'confirming' && <p role="status">{STANDINGS.leaving.composer}</p>}
     </Frame>
   );
 }
@@ -206,21 +199,22 @@ function Rejected({
   outboxPersist = 'pending',
   onClose,
   onSendAsNew,
-}: IntentPreviewSheetProps & { reason: SendRejection }) {
+}: IntentPreviewSheetProps & { reason: SendFailure }) {
   // Without an Outbox nothing waits, and nothing is promised.
-  const isQueued = isQueuedToOutbox(reason) && outboxPersist !== 'idle';
+  const isQueued = reason.fate === 'unreached' && outboxPersist !== 'idle';
   const isSaved = isQueued && outboxPersist === 'saved';
   const isPending = isQueued && outboxPersist === 'pending';
+  const offersNew = onSendAsNew !== undefined && reason.fate === 'uncertain';
   return (
     <Frame
       plate={isSaved || isPending ? 'status-warning' : 'status-danger'}
-      title={isSaved ? 'Saved to your Outbox' : isPending ? 'Not sent yet' : 'Send not completed'}
+      title={isSaved ? STANDINGS.waiting.composer : isPending ? STANDINGS.held.composer : STANDINGS.notSent.composer}
       actions={
         <>
           <Button ref={moveFocus} look="quiet" onClick={onClose}>
             {isSaved ? 'Close' : 'Back to editing'}
           </Button>
-          {onSendAsNew && isUncertainDelivery(reason) && (
+          {offersNew && (
             <Button look="primary" onClick={onSendAsNew}>
               Send as a new message
             </Button>
@@ -228,8 +222,8 @@ function Rejected({
         </>
       }
     >
-      <p role="alert">{refusalText(reason, outboxPersist)}</p>
-      {onSendAsNew && isUncertainDelivery(reason) && <p>{MAY_HAVE_ARRIVED}</p>}
+      <p role="alert">{describeRejection(reason, outboxPersist)}</p>
+      {offersNew && <p>{STANDINGS.uncertain.composer}</p>}
     </Frame>
   );
 }

@@ -1,10 +1,11 @@
 /** Sends a letter that is written already and opens in no composer. It leaves on the same way as the others, and by their rules. */
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { OutboxPersistState, SendOutcome } from '../../../shared/sending/sendOutcome.ts';
 import type { ComposerDraft } from '../draft.ts';
 import { chipOf } from '../model/recipients.ts';
 import { keepInOutbox, markSend, type SendMarks } from './leavingLetter.ts';
 import { ComposerSendController, type SendBridge } from './sendController.ts';
-import { refusalText, type SendGateState } from './sendGate.ts';
+import type { SendGateState } from './sendGate.ts';
 
 export interface FinishedLetter {
   accountId: AccountId;
@@ -17,18 +18,10 @@ export interface FinishedLetter {
   rfc822: string;
 }
 
-export type FinishedLetterOutcome =
-  | { kind: 'sent' }
-  /** It leaves by itself once there is a connection. */
-  | { kind: 'in_outbox' }
-  /** The user said no. */
-  | { kind: 'kept_back' }
-  | { kind: 'failed'; text: string };
-
 export async function sendFinishedLetter(
   { bridge, marks }: { bridge: SendBridge; marks: SendMarks },
   { accountId, draftId, fromAddress, to, subject, rfc822 }: FinishedLetter,
-): Promise<FinishedLetterOutcome> {
+): Promise<{ outcome: SendOutcome; outboxPersist: OutboxPersistState }> {
   const draft: ComposerDraft = {
     draftId,
     mode: { kind: 'new' },
@@ -55,9 +48,8 @@ export async function sendFinishedLetter(
   });
   controller.reviewAndSend(draft);
   const state = await controller.confirm(draft);
-  if (state.phase === 'sent') return { kind: 'sent' };
-  if (state.phase !== 'rejected') return { kind: 'kept_back' };
-  const isKept = await keeping;
-  if (isKept) return { kind: 'in_outbox' };
-  return { kind: 'failed', text: refusalText(state.reason, isKept === false ? 'failed' : 'idle') };
+  const outboxPersist = keeping ? ((await keeping) ? 'saved' : 'failed') : 'idle';
+  if (state.phase === 'sent') return { outcome: { fate: 'sent', taskId: state.taskId }, outboxPersist };
+  const outcome = state.phase === 'rejected' ? state.reason : ({ fate: 'cancelled', cause: 'user_cancelled' } as const);
+  return { outcome, outboxPersist };
 }

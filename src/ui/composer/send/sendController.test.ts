@@ -2,12 +2,13 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'vitest';
 import type { EnqueueOutboxInput } from '../../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftResult, SendRefusal } from '../../../../bridge/sending.ts';
+import { describeRejection } from '../../../shared/sending/sendWords.ts';
 import type { AttachmentRef, ComposerDraft } from '../draft.ts';
 import { chipOf } from '../model/recipients.ts';
 import { seedDraft } from '../model/seedDraft.ts';
 import { markSendCompleted, resetSendCompletionRegistry } from '../model/sendCompletion.ts';
 import { ComposerSendController, type SendControllerDeps } from './sendController.ts';
-import { describeRejection, isUncertainDelivery, type SendGateState } from './sendGate.ts';
+import type { SendGateState } from './sendGate.ts';
 
 const file = (sizeBytes: number): AttachmentRef => ({
   id: 'f',
@@ -170,7 +171,7 @@ for (const [outcome, text, waits, isUncertain = false] of failures) {
     outcomes = [outcome];
     const state = await send();
     assert.match(textOf(state), text);
-    assert.equal(state.phase === 'rejected' && isUncertainDelivery(state.reason), isUncertain);
+    assert.equal(state.phase === 'rejected' && state.reason.fate === 'uncertain', isUncertain);
     assert.deepEqual(
       queued.map(({ id, rfc822 }) => [id, rfc822]),
       waits ? [['one', 'Boats']] : [],

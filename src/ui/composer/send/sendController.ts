@@ -11,34 +11,21 @@ import type {
 } from '../../../../bridge/sending.ts';
 import { fieldsOf } from '../../../../bridge/values.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { failureKind, plainWords } from '../../../engine/failures.ts';
-import { NOT_SAVED_HERE, WAS_SENT_ALREADY } from '../../../engine/tasks.ts';
 import { attachmentExclusionMessage } from '../../../shared/compose/attachmentBudget.ts';
 import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
-import { isConnectivityFailure } from '../../../shared/sending/connectivity.ts';
+import {
+  outcomeOfCloudSend,
+  outcomeOfQuestion,
+  outcomeOfSchedule,
+  outcomeOfSend,
+  type SendFailure,
+} from '../../../shared/sending/sendOutcome.ts';
 import type { ComposerDraft, RecipientChip } from '../draft.ts';
 import { buildIntentPreview, planDraftAttachmentBudget, sendableAttachments } from '../model/readiness.ts';
 import { wasSendCompleted } from '../model/sendCompletion.ts';
 import { DEFAULT_FROM_ADDRESS } from '../model/sendingMailbox.ts';
 import { threadingHeadersFor } from '../model/threading.ts';
-import { platformSendHint, scheduleRefusalMessage } from './platformCopy.ts';
-import {
-  ALREADY_SENT_MESSAGE,
-  CONFIRM_TOO_MANY_MESSAGE,
-  CONFIRM_UNAVAILABLE_MESSAGE,
-  CONFIRM_UNREADABLE_MESSAGE,
-  ENGINE_NOT_RUNNING_MESSAGE,
-  isSendUnderWay,
-  LOGIN_REFUSED_MESSAGE,
-  NOT_SAVED_MESSAGE,
-  POST_TRANSPORT_UNCERTAIN_MESSAGE,
-  PRE_TRANSPORT_LOCAL_MESSAGE,
-  PROVIDER_REFUSED_MESSAGE,
-  SENT_ELSEWHERE_MESSAGE,
-  SERVER_UNREACHED_MESSAGE,
-  type SendGateState,
-  type SendRejection,
-} from './sendGate.ts';
+import { isSendUnderWay, type SendGateState } from './sendGate.ts';
 
 /** What the cloud service sends, field by field. A file's mark stands for its Base64. */
 export interface PlatformLetter {
@@ -101,13 +88,6 @@ interface Consent {
 
 export type AuthorizeResult = { granted: true } | { granted: false; state: SendGateState };
 
-/** Decides alone what may be sent again by itself: only what provably never reached a server. */
-export function nativeOutboxReason(rejectedReason: string): string | null {
-  return rejectedReason === 'engine_unavailable' || rejectedReason === 'pre_transport'
-    ? `network:${rejectedReason}`
-    : null;
-}
-
 const newSendIdempotencyKey = () => crypto.randomUUID();
 const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
 
@@ -140,9 +120,9 @@ export class ComposerSendController {
     return this.#set({ phase: 'composing' });
   }
 
-  /** For a refusal that was known before anybody could confirm. */
-  refuse(message: string): SendGateState {
-    return this.#reject({ kind: 'preconfirm', message });
+  /** Also for what is known without an answer to a send. */
+  reject(reason: SendFailure): SendGateState {
+    return this.#set({ phase: 'rejected', reason });
   }
 
   /** The one guarded send of an open review. */
@@ -163,7 +143,7 @@ export class ComposerSendController {
       return await this.#spend(draft, consent, held !== undefined);
     } catch {
       // Nobody knows how far it came.
-      return this.#reject(uncertain('post_transport_uncertain'));
+      return this.reject({ fate: 'uncertain', cause: 'post_transport_uncertain' });
     }
   }
 
@@ -202,7 +182,7 @@ export class ComposerSendController {
     const refused = this.#problemWith(draft, operationId);
     if (refused) return refused;
     const letter = this.#letterOf(draft);
-    if (letter.rail === 'platform') return this.refuse(scheduleRefusalMessage('unsupported_rail'));
+    if (letter.rail === 'platform') return this.reject(outcomeOfSchedule('unsupported_rail'));
     const consent = await this.#ask(review, letter);
     if (!consent) return this.#state;
     this.#set({ phase: 'confirming', preview, operationId });
@@ -214,7 +194,7 @@ export class ComposerSendController {
     );
     if (answer['ok'] === true) return this.#set({ phase: 'scheduled', sendAt: Number(answer['sendAt'] ?? sendAt) });
     const error = typeof answer['error'] === 'string' ? answer['error'] : undefined;
-    return this.refuse(scheduleRefusalMessage(String(answer['rejectedReason']), error));
+    return this.reject(outcomeOfSchedule(String(answer['rejectedReason']), error));
   }
 
   /** Takes the same letter out of the Outbox, which would send it once more. */
@@ -237,16 +217,15 @@ export class ComposerSendController {
     return state;
   }
 
-  #reject(reason: SendRejection): SendGateState {
-    return this.#set({ phase: 'rejected', reason });
-  }
-
   #problemWith(draft: ComposerDraft, operationId: string): SendGateState | undefined {
-    if (wasSendCompleted(operationId) || wasSendCompleted(draft.draftId)) return this.refuse(ALREADY_SENT_MESSAGE);
+    if (wasSendCompleted(operationId) || wasSendCompleted(draft.draftId)) {
+      return this.reject({ fate: 'sent_before', cause: 'already_sent' });
+    }
     const plan = planDraftAttachmentBudget(draft);
     const tooLarge = plan.excluded.find(({ reason }) => reason === 'over_single_cap');
-    if (tooLarge) return this.refuse(`“${tooLarge.name}” is over the size limit, so nothing was sent.`);
-    return plan.withinBudget ? undefined : this.refuse(`${attachmentExclusionMessage(plan)} Nothing was sent.`);
+    if (tooLarge) return this.reject({ fate: 'stopped', cause: 'file_too_large', detail: tooLarge.name });
+    if (plan.withinBudget) return undefined;
+    return this.reject({ fate: 'stopped', cause: 'files_too_large', detail: attachmentExclusionMessage(plan) });
   }
 
   #letterOf(draft: ComposerDraft): Letter {
@@ -292,7 +271,8 @@ export class ComposerSendController {
       const { token, expiresAt = Infinity } = answer;
       return { letter, operationId, token, expiresAt };
     }
-    if (answer.reason !== 'user_cancelled') this.refuse(CONFIRM_COPY[answer.reason] ?? CONFIRM_UNAVAILABLE_MESSAGE);
+    const outcome = outcomeOfQuestion(answer.reason);
+    if (outcome.fate !== 'cancelled') this.reject(outcome);
     return undefined;
   }
 
@@ -317,12 +297,11 @@ export class ComposerSendController {
     const { letter, operationId, token } = consent;
     if (letter.rail === 'platform') return this.#sendByPlatform(draft, letter.send, operationId, token);
     const { accountId, draftId } = letter;
-    const result = await this.#deps.bridge.sendDraft({ operationId, accountId, draftId, intentToken: token });
-    if (result.ok) {
-      await this.settleDuplicates(operationId, draftId);
-      return this.#set({ phase: 'sent', taskId: result.queuedTaskId });
-    }
-    if (result.rejectedReason === 'expired' && wasHeld) {
+    const outcome = outcomeOfSend(
+      await this.#deps.bridge.sendDraft({ operationId, accountId, draftId, intentToken: token }),
+    );
+    if (outcome.fate === 'sent') return this.#noteSent(operationId, draftId, outcome.taskId);
+    if (outcome.cause === 'expired' && wasHeld) {
       // The computer slept: only the main process's clock counts, and nothing has left.
       const { preview } = this.#state as SendGateState & { phase: 'confirming' };
       const fresh = await this.#ask({ phase: 'previewing', preview, operationId }, letter);
@@ -330,8 +309,7 @@ export class ComposerSendController {
       this.#set({ phase: 'confirming', preview, operationId });
       return this.#spend(draft, fresh, false);
     }
-    // Each further try with the same password brings the mailbox nearer to being locked.
-    if (nativeOutboxReason(result.rejectedReason) && failureKind(result.engineMessage) !== 'auth_required') {
+    if (outcome.fate === 'unreached') {
       this.#deps.onPlatformSendFailure?.({
         id: operationId,
         rail: 'native',
@@ -343,18 +321,19 @@ export class ComposerSendController {
         idempotencyKey: newSendIdempotencyKey(),
       });
     }
-    return this.#reject(nativeRejection(result));
+    return this.reject(outcome);
+  }
+
+  async #noteSent(operationId: string, draftId: string, taskId = operationId): Promise<SendGateState> {
+    await this.settleDuplicates(operationId, draftId);
+    return this.#set({ phase: 'sent', taskId });
   }
 
   async #sendByPlatform(draft: ComposerDraft, send: PlatformLetter, operationId: string, intentToken: string) {
-    const answer = fieldsOf(await this.#deps.bridge.live.platformSend({ ...send, operationId, intentToken }));
-    if (answer['ok'] === true) {
-      await this.settleDuplicates(operationId, draft.draftId);
-      const taskId = answer['providerMessageId'];
-      return this.#set({ phase: 'sent', taskId: typeof taskId === 'string' ? taskId : operationId });
-    }
-    const reason = typeof answer['reason'] === 'string' ? answer['reason'] : 'unknown';
-    if (isConnectivityFailure(reason)) {
+    const answer = await this.#deps.bridge.live.platformSend({ ...send, operationId, intentToken });
+    const outcome = outcomeOfCloudSend(answer);
+    if (outcome.fate === 'sent') return this.#noteSent(operationId, draft.draftId, outcome.taskId);
+    if (outcome.fate === 'unreached') {
       const { from, html, inReplyTo, references, attachments, idempotencyKey, accountId } = send;
       this.#deps.onPlatformSendFailure?.({
         id: operationId,
@@ -369,15 +348,9 @@ export class ComposerSendController {
         idempotencyKey,
       });
     }
-    return this.#reject({ kind: 'platform', message: platformSendHint(reason), reason });
+    return this.reject(outcome);
   }
 }
-
-const CONFIRM_COPY: Partial<Record<string, string>> = {
-  unreadable_recipients: CONFIRM_UNREADABLE_MESSAGE,
-  too_many_recipients: CONFIRM_TOO_MANY_MESSAGE,
-  file_missing: 'A file of this message is no longer there, so nothing was sent. Remove it and attach it again.',
-};
 
 /** Each confirmation of a cloud letter has a key of its own, which says nothing about the letter. */
 const contentOf = (letter: Letter): string =>
@@ -389,45 +362,3 @@ const recipientsOf = ({ to, cc, bcc, subject }: ComposerDraft) => ({
   bcc: addressesOf(bcc),
   subject,
 });
-
-const uncertain = (reason: string, detail?: string): SendRejection => ({
-  kind: 'platform',
-  reason,
-  message: POST_TRANSPORT_UNCERTAIN_MESSAGE,
-  ...(detail && { detail }),
-});
-
-/** The engine's own words, without what is meant for programs: "pre_transport: offline: ". */
-const withoutCodes = (engineMessage: string) =>
-  plainWords(engineMessage.replaceAll('[send-uncertain]', '').replace(/\s+/g, ' ').trim());
-
-function nativeRejection({ rejectedReason, engineMessage = '' }: SendDraftResult & { ok: false }): SendRejection {
-  switch (rejectedReason) {
-    case 'engine_unavailable':
-      return { kind: 'platform', reason: 'network:engine_unavailable', message: ENGINE_NOT_RUNNING_MESSAGE };
-    case 'pre_transport': {
-      const kind = failureKind(engineMessage);
-      if (kind === 'auth_required') {
-        return { kind: 'platform', reason: 'login_refused', message: LOGIN_REFUSED_MESSAGE };
-      }
-      const unreached = kind === 'not_written' ? PRE_TRANSPORT_LOCAL_MESSAGE : SERVER_UNREACHED_MESSAGE;
-      const message = engineMessage.startsWith(NOT_SAVED_HERE) ? NOT_SAVED_MESSAGE : unreached;
-      const detail = withoutCodes(engineMessage);
-      const reason = kind === 'offline' ? 'network:offline' : 'network:pre_transport';
-      return { kind: 'platform', reason, message, ...(detail && { detail }) };
-    }
-    case 'post_transport_uncertain':
-    case 'post_send_bookkeeping':
-      if (engineMessage.includes(WAS_SENT_ALREADY)) return { kind: 'preconfirm', message: SENT_ELSEWHERE_MESSAGE };
-      return uncertain(rejectedReason, withoutCodes(engineMessage));
-    case 'provider_refused':
-      return {
-        kind: 'platform',
-        reason: rejectedReason,
-        message: PROVIDER_REFUSED_MESSAGE,
-        ...(engineMessage && { detail: engineMessage }),
-      };
-    default:
-      return { kind: 'gate', reason: rejectedReason };
-  }
-}
