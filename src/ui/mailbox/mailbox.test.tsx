@@ -343,7 +343,7 @@ test('what follows is the same whatever put the mail away, and nothing follows w
     [
       ['b', 'b', 'b', 'c', 'c'],
       ['e', 'e', 'de', 'c', 'c'],
-      ['b', 'd', 'b', 'd', 'd'],
+      ['b', 'd', 'b', 'c', 'c'],
       ['b', 'd', 'bd', 'e', 'e'],
       ['b', 'd', 'd', 'b', 'e'],
       ['b', 'd', 'a', 'b', 'd'],

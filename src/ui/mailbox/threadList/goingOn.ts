@@ -11,7 +11,7 @@ export interface ListInUse {
   close(): void;
 }
 
-/** They have been put away. Whoever was reading one of them reads on where the cursor goes. */
+/** They have been put away. Whoever was reading one of them reads on with the next. */
 export function goOnWithout(goneIds: readonly string[], { rows, list, openId, open, close }: ListInUse): void {
   const gone = new Set(goneIds);
   const { cursorId, isByKeyboard, selected } = list.snapshot();
@@ -21,10 +21,12 @@ export function goOnWithout(goneIds: readonly string[], { rows, list, openId, op
   else if (left.length < selected.size) list.selectAll(left);
 
   const placeOf = (wantedId: string | null) => rows.findIndex(({ threadId }) => threadId === wantedId);
-  const markedAt = placeOf(cursorId ?? openId);
+  const isReadGone = openId !== null && gone.has(openId);
+  // Whoever has looked ahead in the list still reads what comes next.
+  const isFromRead = isReadGone && !gone.has(cursorId ?? openId);
+  const markedAt = placeOf(isFromRead ? openId : (cursorId ?? openId));
   const place = markedAt < 0 ? list.place() : markedAt;
   const next = rowAfter(rows, place, gone, list);
-  const isReadGone = openId !== null && gone.has(openId);
   // Nothing here follows what was opened from elsewhere.
   const readsOn = isReadGone && (cursorId === openId || placeOf(openId) >= 0);
   const isCursorGone = gone.has(cursorId ?? rows[place]?.threadId ?? '');
