@@ -53,7 +53,11 @@ async function open(zone = 'UTC'): Promise<void> {
   await application.ready();
 }
 
+const HAS_NO_MAILBOX = `document.body.innerText.includes('No mailbox connected yet')`;
+
 async function openCalendar(): Promise<void> {
+  // No key leads there before the window knows its mailboxes.
+  await application.until(`!!document.querySelector('[role=listbox]') || ${HAS_NO_MAILBOX}`);
   await application.press('Ctrl+4');
   await application.until(`document.querySelector('.calendar button')?.disabled === false`);
 }

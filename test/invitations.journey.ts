@@ -87,7 +87,12 @@ async function openInvitation(title: string): Promise<void> {
   // What was just answered moves the others down, away from any pointer.
   await application.evaluate(`document.querySelector(${JSON.stringify(row)}).click()`);
   await application.until(`document.querySelector('.invite-card h3')?.innerText.startsWith(${JSON.stringify(title)})`);
-  await application.evaluate(`document.querySelector('article').focus()`);
+  // One that was read before is folded.
+  await application.evaluate(`(() => {
+    const buttons = [...document.querySelectorAll('.reading-head button')];
+    buttons.find(({ innerText }) => innerText.trim() === 'Expand all')?.click();
+    document.querySelector('article').focus();
+  })()`);
 }
 
 /** Up to the moment in which the user has said yes. */

@@ -32,13 +32,15 @@ export function createBusNotifications({ bus, appName, desktopEntry, iconPath }:
   let toldCount = 0;
   let hasFailed = false;
 
-  bus.listen(`type='signal',sender='${NAME}',interface='${NAME}'`, ({ sender, member, body }: BusMessage) => {
+  const hear = ({ sender, member, body }: BusMessage) => {
     const [id, what] = body as [number, unknown];
     if (sender !== service) return;
     const onClick = shown.get(id);
     if (member === 'ActionInvoked' && what === CLICK) onClick?.();
     if (member === 'ActionInvoked' || member === 'NotificationClosed') shown.delete(id);
-  });
+  };
+  // The answer that numbers a banner may have come at the same moment, and is taken first.
+  bus.listen(`type='signal',sender='${NAME}',interface='${NAME}'`, (signal) => void setImmediate(hear, signal));
 
   const askForMarkup = () =>
     bus
