@@ -10,7 +10,7 @@ import type { AccountConfig, SendAsIdentityWire } from '../src/engine/accounts.t
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { ServerFailureKind, ServerFailureWords } from '../src/engine/failures.ts';
-import type { MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
+import type { GoogleTab, MessageModel, ThreadHeader, WellKnownRole } from '../src/engine/mail.ts';
 import type { Clock } from './clock.ts';
 import type { LargeBody } from './mime/largeBody.ts';
 import type { RuledMail } from './rules/conditions.ts';
@@ -56,6 +56,18 @@ export interface MessageFlags {
   isDraft: boolean;
 }
 
+/**
+ * What Google says of a message beside its folders. It belongs to the message, whichever copy tells it; what an answer leaves
+ * out stays as it was.
+ */
+export interface GoogleFacts {
+  /** The same in every copy. */
+  id?: string | undefined;
+  isImportant?: boolean | undefined;
+  /** Where it stands while it lies in the Inbox. */
+  tab?: GoogleTab | undefined;
+}
+
 /** One copy of a message on the server. The same message may lie in several mailboxes. */
 export interface ServerCopy {
   path: string;
@@ -71,6 +83,7 @@ export interface IncomingMessage {
   /** The whole message, or its header block alone while the body is still to come. */
   part: 'whole' | 'header';
   source: Uint8Array;
+  google?: GoogleFacts;
   /** With it, the source holds the first bytes of a whole message. */
   large?: LargeBody;
 }
@@ -139,6 +152,16 @@ export interface MailStore {
   /** The known copies of a mailbox, all or those among `uids`, with what is still missing. */
   knownUids(mailbox: MailboxRef, uids?: number[]): Map<number, { flags: MessageFlags; hasBody: boolean }>;
   setFlags(mailbox: MailboxRef, flags: Map<number, MessageFlags>): Delta;
+  /** Of messages that are here. The others will bring theirs along. */
+  setGoogleFacts(mailbox: MailboxRef, facts: Iterable<readonly [uid: number, GoogleFacts]>): Delta;
+  /** The tab of each message of the Inbox that has one, and no other has any. Comes in small steps. */
+  setTabs(mailbox: MailboxRef, tabs: ReadonlyMap<number, GoogleTab>): Generator<Delta>;
+  /** Copies of messages that are here, as Google's ids tell, need not be fetched. Answers those that have to be. */
+  linkCopies(
+    mailbox: MailboxRef,
+    uidValidity: string,
+    copies: readonly { uid: number; flags: MessageFlags; google: GoogleFacts }[],
+  ): { delta: Delta; missing: number[] };
   removeCopies(mailbox: MailboxRef, uids: number[]): Delta;
   /** After a move on the server. A copy whose new uid is unknown is found again by the next synchronisation. */
   moveCopies(from: MailboxRef, to: MailboxRef, uidValidity: string | null, uids: Map<number, number | null>): Delta;

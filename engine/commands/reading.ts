@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
-import { INBOX } from '../server/accountReader.ts';
+import { INBOX } from '../server/mailboxReader.ts';
 import { inFetchOrder } from '../server/folders.ts';
 import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';

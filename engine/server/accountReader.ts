@@ -8,9 +8,7 @@ import { describeFolders, inFetchOrder } from './folders.ts';
 import { inMailbox, isAlive } from './imapClient.ts';
 import type { Line } from './line.ts';
 import { leaveMailbox } from './mailboxCommands.ts';
-import { ARCHIVED_ONLY, type Connected, createMailboxReader } from './mailboxReader.ts';
-
-export const INBOX = 'INBOX';
+import { ARCHIVED_ONLY, type Connected, createMailboxReader, INBOX } from './mailboxReader.ts';
 
 /** How many messages in one look may each cost a connection. */
 const MOST_STUMBLES = 20;

@@ -1,15 +1,17 @@
 /** What is asked of a server for each message, and what the store takes of its answer. */
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow';
 import type { LargeBody } from '../mime/largeBody.ts';
-import type { IncomingMessage, MessageFlags } from '../types.ts';
+import type { GoogleFacts, IncomingMessage, MessageFlags } from '../types.ts';
 
 type Part = IncomingMessage['part'];
 
 export type FetchedMessage = FetchMessageObject & { large?: LargeBody };
 
+/** Only Google has labels; nobody else is asked for them. */
+export const STATE_QUERY: FetchQueryObject = { uid: true, flags: true, labels: true };
+
 export const messageQuery = (part: Part): FetchQueryObject => ({
-  uid: true,
-  flags: true,
+  ...STATE_QUERY,
   internalDate: true,
   size: true,
   ...(part === 'whole' ? { source: true } : { headers: true }),
@@ -32,11 +34,17 @@ export function incomingMessages(rows: FetchedMessage[], part: Part, nowMs: numb
         sizeBytes: row.size ?? source.length,
         part,
         source,
+        ...(row.labels && { google: googleFactsOf(row) }),
         ...(row.large && { large: row.large }),
       },
     ];
   });
 }
+
+export const googleFactsOf = ({ emailId, labels }: FetchMessageObject): GoogleFacts => ({
+  id: emailId,
+  isImportant: labels?.has('\\Important') ?? false,
+});
 
 export function flagsOf({ flags }: FetchMessageObject): MessageFlags {
   return {

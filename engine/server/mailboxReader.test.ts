@@ -58,6 +58,7 @@ function connect(mailbox: Connection): ImapFlow {
     },
     on() {},
     off() {},
+    capabilities: new Map(),
   };
   return client as unknown as ImapFlow;
 }
@@ -87,7 +88,7 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
     },
   };
   const reader = createMailboxReader(
-    { store: store as MailStore, publish() {}, now: () => 0 },
+    { store: store as MailStore, publish() {}, now: () => 0, steadyNow: () => 0 },
     'acc:a',
     () => undefined,
   );

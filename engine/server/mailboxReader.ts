@@ -2,13 +2,25 @@
  * Brings one mailbox at a time into the store: first its newest headers, then every message, then only what changed.
  * Each step can break off at any moment; the next one sees in the store what is still missing.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ImapFlow, SearchObject } from 'imapflow';
+import { GOOGLE_TABS, type GoogleTab } from '../../src/engine/mail.ts';
 import { type Engine, type IncomingMessage, type MailboxProgress, type MailboxRef } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
-import { flagsOf, incomingMessages, isDeleted, messageQuery, type FetchedMessage } from './fetchedMessages.ts';
+import {
+  flagsOf,
+  googleFactsOf,
+  incomingMessages,
+  isDeleted,
+  messageQuery,
+  STATE_QUERY,
+  type FetchedMessage,
+} from './fetchedMessages.ts';
 import { inMailbox, openMailbox } from './imapClient.ts';
 import { readFlags, search, toSequenceSet } from './mailboxCommands.ts';
 import { fetchLarge, fetchUsual } from './wholeMessages.ts';
+
+export const INBOX = 'INBOX';
 
 /** A list of conversations is readable when it fills a window several times over. */
 const READABLE_CONVERSATIONS = 200;
@@ -39,8 +51,16 @@ interface Intake {
  */
 export const ARCHIVED_ONLY: SearchObject = { gmraw: '-in:inbox -in:sent -in:drafts -in:chats' };
 
+/** Whoever drags a conversation to another tab may change nothing else. */
+const TABS_MS = 5 * 60_000;
+/** What is in none of the others stands in the first one. */
+const SOUGHT_TABS = GOOGLE_TABS.slice(1);
+const LINKED_AT_ONCE = 500;
+
+const isGoogle = (client: ImapFlow) => client.capabilities.has('X-GM-EXT-1');
+
 export function createMailboxReader(
-  { store, publish, now }: Pick<Engine, 'store' | 'publish' | 'now'>,
+  { store, publish, now, steadyNow }: Pick<Engine, 'store' | 'publish' | 'now' | 'steadyNow'>,
   accountId: string,
   /** Which messages of a mailbox count; without an answer, all do. */
   filterOf: (path: string) => SearchObject | undefined,
@@ -52,6 +72,9 @@ export function createMailboxReader(
   const attempts = new Map<string, number>();
   /** The one at which the last connection ended. */
   let lastStuck: string | undefined;
+  /** The tabs of a Google Inbox, as they were last read. */
+  let tabs: ReadonlyMap<number, GoogleTab> = new Map();
+  let tabsReadAtMs = -Infinity;
   /** How often in a row the newest headers did not come. */
   let brokenLists = 0;
 
@@ -125,13 +148,23 @@ export function createMailboxReader(
     const isAbsent = (uid: number) =>
       isFresh(uid) ? !known.get(uid)?.hasBody : progress.isComplete && !known.has(uid);
     const living = rows.filter((row) => !isDeleted(row));
+    // New mail has its tab before it is shown.
+    const hasTabs = path === INBOX && isGoogle(client);
+    const areTabsOld = hasTabs && (rows.length + removed.length > 0 || steadyNow() - tabsReadAtMs >= TABS_MS);
+    if (areTabsOld) await readTabs(client);
     const changedFlags = living.filter(({ uid }) => !isAbsent(uid)).map((row) => [row.uid, flagsOf(row)] as const);
     if (changedFlags.length > 0) publish(store.setFlags(ref, new Map(changedFlags)));
+    const told = living.filter((row) => row.labels && !isAbsent(row.uid));
+    for (let at = 0; at < told.length; at += LINKED_AT_ONCE) {
+      const facts = told.slice(at, at + LINKED_AT_ONCE).map((row) => [row.uid, googleFactsOf(row)] as const);
+      publish(store.setGoogleFacts(ref, facts));
+    }
     const gone = [...removed, ...rows.filter((row) => isDeleted(row) && known.has(row.uid)).map(({ uid }) => uid)];
     if (gone.length > 0) publish(store.removeCopies(ref, gone));
-    const absent = living.map(({ uid }) => uid).filter(isAbsent);
+    const absent = living.filter(({ uid }) => isAbsent(uid));
     const fresh = rows.map(({ uid }) => uid).filter(isFresh);
-    if (!filterOf(path)) await fetchWhole(client, path, absent, progress);
+    if (!filterOf(path)) await fetchWhole(client, path, linkCopies(path, uidValidity, absent), progress);
+    if (areTabsOld) await showTabs(ref);
     if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, progress);
     publishProgress(ref, {
       ...(store.progress(ref) ?? progress),
@@ -139,6 +172,49 @@ export function createMailboxReader(
       // Not what the rows say: one that changed meanwhile may be ahead of new mail that was not among them.
       highestModseq: highestModseq === undefined ? null : String(highestModseq > (since ?? 0n) ? highestModseq : since),
     });
+  }
+
+  async function readTabs(client: ImapFlow): Promise<void> {
+    const found = new Map<number, GoogleTab>();
+    for (const tab of SOUGHT_TABS) {
+      const name = tab.slice('CATEGORY_'.length).toLowerCase();
+      for (const uid of await search(client, { gmraw: `category:${name}` })) found.set(uid, tab);
+    }
+    tabs = found;
+    tabsReadAtMs = steadyNow();
+  }
+
+  /** Of old mail all may have changed, and others want to be answered in between. */
+  async function showTabs(inbox: MailboxRef): Promise<void> {
+    for (const delta of store.setTabs(inbox, tabs)) {
+      publish(delta);
+      await nextTurn();
+    }
+  }
+
+  /** What lies in another folder already comes from there. Answers what has to be fetched. */
+  function linkCopies(path: string, uidValidity: string, rows: readonly FetchedMessage[]): number[] {
+    const missing: number[] = [];
+    for (let at = 0; at < rows.length; at += LINKED_AT_ONCE) {
+      const some = rows.slice(at, at + LINKED_AT_ONCE);
+      if (!some.some(({ labels }) => labels)) {
+        missing.push(...some.map(({ uid }) => uid));
+        continue;
+      }
+      const copies = some.map((row) => ({ uid: row.uid, flags: flagsOf(row), google: googleFactsOf(row) }));
+      const linked = store.linkCopies(refOf(path), uidValidity, copies);
+      publish(linked.delta);
+      missing.push(...linked.missing);
+    }
+    return missing;
+  }
+
+  /** The same for messages of which only the numbers are known. */
+  async function linkKnown(client: ImapFlow, path: string, uids: number[]): Promise<number[]> {
+    if (!isGoogle(client) || uids.length === 0) return uids;
+    const rows = await client.fetchAll(toSequenceSet(uids), STATE_QUERY, { uid: true });
+    const missing = new Set(linkCopies(path, String(openMailbox(client).uidValidity), rows));
+    return uids.filter((uid) => missing.has(uid));
   }
 
   /** Compares a mailbox where its number of messages is not what the new ones led to expect, or says nothing. */
@@ -155,7 +231,7 @@ export function createMailboxReader(
     const isAsExpected = () =>
       exists === (counted === undefined ? store.knownUids(refOf(path)).size : counted + newCount);
     const isSame = !filterOf(path) && ((tellsRemovals && counted !== undefined) || isAsExpected());
-    if (!isSame) await fetchWhole(client, path, await compare(client, path), seen);
+    if (!isSame) await fetchWhole(client, path, await linkKnown(client, path, await compare(client, path)), seen);
     counts.set(path, exists);
   }
 
@@ -169,12 +245,12 @@ export function createMailboxReader(
     try {
       const { exists } = openMailbox(client);
       if (since !== null) {
-        const rows = await client.fetchAll('1:*', { uid: true, flags: true }, { uid: true, changedSince: since });
+        const rows = await client.fetchAll('1:*', STATE_QUERY, { uid: true, changedSince: since });
         return { rows, removed };
       }
       // The first look of a run compares all of them, the later ones what people are likely to touch.
       const first = counts.has(path) ? Math.max(1, exists - COMPARED_MESSAGES + 1) : 1;
-      const rows = exists === 0 ? [] : await client.fetchAll(`${first}:*`, { uid: true, flags: true });
+      const rows = exists === 0 ? [] : await client.fetchAll(`${first}:*`, STATE_QUERY);
       return { rows, removed };
     } finally {
       client.off('expunge', noteRemoval);
@@ -198,6 +274,7 @@ export function createMailboxReader(
     // One message may cost the connection each time. Who fetches them whole finds out which, and leaves it out.
     if (brokenLists >= MOST_ATTEMPTS) return;
     brokenLists++;
+    if (isGoogle(client)) await readTabs(client);
     const conversations = new Set<string>();
     let last = openMailbox(client).exists;
     const oldest = Math.max(1, last - READABLE_MESSAGES + 1);
@@ -229,7 +306,11 @@ export function createMailboxReader(
     const intake = createIntake(path, startedAt, onStored);
     try {
       for (const uids of newestFirst(missing)) {
-        await within((client) => requestWhole(client, path, uids, intake));
+        await within(async (client) => {
+          const wanted = await linkKnown(client, path, uids);
+          onStored(uids.length - wanted.length);
+          await requestWhole(client, path, wanted, intake);
+        });
       }
     } finally {
       await intake.allStored();
@@ -365,7 +446,9 @@ export function createMailboxReader(
     part: IncomingMessage['part'],
     newsFrom = Infinity,
   ) {
-    const delta = await store.ingest(refOf(path), String(uidValidity), incomingMessages(rows, part, now()), newsFrom);
+    const messages = incomingMessages(rows, part, now());
+    if (path === INBOX) for (const { uid, google } of messages) if (google) google.tab = tabs.get(uid);
+    const delta = await store.ingest(refOf(path), String(uidValidity), messages, newsFrom);
     publish(delta);
     return delta;
   }

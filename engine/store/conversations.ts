@@ -6,6 +6,7 @@ import { createHash } from 'node:crypto';
 import { mailboxAddressOf } from '../../src/engine/accounts.ts';
 import {
   folderKey,
+  GOOGLE_IMPORTANT,
   roleOfFolderKey,
   type EmailAddress,
   type FolderRole,
@@ -27,6 +28,8 @@ export interface Touched {
 export type Refiled = { kind: 'added' | 'updated'; header: ThreadHeader } | { kind: 'removed'; threadId: string };
 
 interface MessageRow {
+  is_important: number | null;
+  tab: string | null;
   date_ms: number;
   is_read: number;
   is_starred: number;
@@ -157,9 +160,10 @@ export function createConversations(sql: Sql) {
     const oldKeys = before ? (JSON.parse(before.labels_json) as FolderRole[]).map(folderKey) : [];
     const messages = sql(
       `SELECT date_ms, is_read, is_starred, is_draft, importance, labels_json, subject, snippet, from_json, to_json, cc_json,
-         bcc_json, attach_json <> '[]' AS has_attachment,
+         bcc_json, attach_json <> '[]' AS has_attachment, is_important, tab,
          coalesce(octet_length(search_text), octet_length(body_text), 0) AS text_bytes
-       FROM message WHERE thread_id = ? ORDER BY date_ms DESC, row_id DESC`,
+       FROM message LEFT JOIN google_message ON message_row = row_id
+       WHERE thread_id = ? ORDER BY date_ms DESC, row_id DESC`,
     ).all(threadId) as MessageRow[];
 
     for (const key of countedKeys(oldKeys)) count(accountId, key, -1, before!.unread_count > 0 ? -1 : 0);
@@ -177,6 +181,8 @@ export function createConversations(sql: Sql) {
     if (before && !hasNewText && !messages.some(tellsSender)) {
       header.participants = JSON.parse(before.participants_json) as EmailAddress[];
     }
+    const places = header.labels.map(folderKey);
+    header.labels.push(...marksOf(messages).map(roleOfFolderKey));
     const keys = header.labels.map(folderKey);
     const lastMs = Date.parse(header.last_message_at);
     const draftMs = header.draft ? Date.parse(header.draft.written_at) : lastMs;
@@ -204,7 +210,7 @@ export function createConversations(sql: Sql) {
       header.starred ? 1 : 0,
       JSON.stringify(header.labels),
       // Only messages that are hidden from every folder have none.
-      keys[0] ?? 'snoozed',
+      places[0] ?? 'snoozed',
       lastMs,
       header.importance,
     ) as ThreadRow;
@@ -338,6 +344,19 @@ function describe(accountId: string, threadId: string, messages: MessageRow[]): 
     starred: messages.some(({ is_starred }) => is_starred),
     ...(draft && { draft: { snippet: draft.snippet, written_at: new Date(draft.date_ms).toISOString() } }),
   };
+}
+
+/** What Google marks has no place by that: it is listed under it for as long as it lies somewhere else than in a bin. */
+function marksOf(messages: MessageRow[]): string[] {
+  const marks = messages.flatMap(({ is_important, tab, labels_json }) => {
+    if (!is_important && tab === null) return [];
+    const places = (JSON.parse(labels_json) as FolderRole[]).filter((role) => role !== 'trash' && role !== 'spam');
+    return [
+      ...(is_important && places.length > 0 ? [GOOGLE_IMPORTANT] : []),
+      ...(tab !== null && places.includes('inbox') ? [tab] : []),
+    ];
+  });
+  return [...new Set(marks)].sort();
 }
 
 const addressOf = ({ email }: EmailAddress) => email.toLowerCase();

@@ -4,13 +4,14 @@
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
-import { folderKey as folderKeyOf, isWellKnownRole } from '../../src/engine/mail.ts';
+import { areGoogleLabels, folderKey as folderKeyOf, isWellKnownRole, type GoogleTab } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import {
   LAST_OWN_UID,
   LOCAL_MAILBOX_PREFIX,
   type Delta,
   type DiscoveredFolder,
+  type GoogleFacts,
   type MailboxRef,
   type MailStore,
   type NewMail,
@@ -48,6 +49,12 @@ interface MailboxRow {
   is_complete: number;
 }
 
+interface GoogleRow {
+  google_id: string | null;
+  is_important: number;
+  tab: string | null;
+}
+
 type KnownCopyRow = CopyRow & { message_row: number; has_body: number };
 
 /** Of one conversation at a time. A quarter of an answer to the main process, where some characters take more room. */
@@ -57,6 +64,7 @@ const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 const FORGOTTEN_AT_ONCE = 50;
 
 const CORRECTED_AT_ONCE = 100;
+const TABBED_AT_ONCE = 100;
 
 /** Mailboxes of our own stand between the Inbox with its like and the folders that the user has made. */
 const LOCAL_FOLDER_ORDER = 50;
@@ -86,13 +94,15 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   const sql = createSql(db);
   const { place, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
+  const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
-  const { take, settle, putCopy, hasLeft } = createMessages({
+  const { take, settle, putCopy, leaveOthers, hasLeft } = createMessages({
     sql,
     place,
     folderKey,
     pathOf,
+    areGoogleLabels: isGoogle,
     mailboxOf: (accountId, path) => ensureMailbox({ accountId, path }).mailbox_id,
     tasksFor: (messageId) => ruled.withTasks(messageId, tasksFor(messageId)),
     now,
@@ -111,10 +121,25 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       }).immediate();
       return delta;
     } catch (error) {
-      folderKeys.clear();
+      forgetKeys();
       if (isDamage(error)) onDamage?.();
       throw error;
     }
+  }
+
+  function forgetKeys() {
+    folderKeys.clear();
+    googleAccounts.clear();
+  }
+
+  /** Hoisted, since the messages ask it. */
+  function isGoogle(accountId: string): boolean {
+    let answer = googleAccounts.get(accountId);
+    if (answer === undefined) {
+      answer = areGoogleLabels(store.folders(accountId));
+      googleAccounts.set(accountId, answer);
+    }
+    return answer;
   }
 
   const findMailbox = ({ accountId, path }: MailboxRef) =>
@@ -178,9 +203,37 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       // its own.
       const met = rowOfUid(id, uid);
       putCopy(id, uid, row, flags, copy.has_body !== 0);
+      leaveOthers(id, mailbox.accountId, row);
       settle(row, touched);
       if (met !== undefined && met !== row) settle(met, touched);
     };
+  }
+
+  /** Conversations show all of it but the id. */
+  function saveFacts(messageRow: number, { id, isImportant, tab }: GoogleFacts, touched: Touched): void {
+    const columns = 'google_id, is_important, tab';
+    const before = sql(`SELECT ${columns} FROM google_message WHERE message_row = ?`).get(messageRow) as
+      | GoogleRow
+      | undefined;
+    const known = before ?? { google_id: null, is_important: 0, tab: null };
+    const now: GoogleRow = {
+      google_id: id ?? known.google_id,
+      is_important: isImportant === undefined ? known.is_important : +isImportant,
+      tab: tab ?? known.tab,
+    };
+    const isMarkedAnew = now.is_important !== known.is_important || now.tab !== known.tab;
+    if (before && !isMarkedAnew && now.google_id === known.google_id) return;
+    sql(`INSERT OR REPLACE INTO google_message (message_row, ${columns}) VALUES (?, ?, ?, ?)`).run(
+      messageRow,
+      now.google_id,
+      now.is_important,
+      now.tab,
+    );
+    if (isMarkedAnew) touchThread(messageRow, touched);
+  }
+
+  function touchThread(messageRow: number, touched: Touched) {
+    touched.states.add(sql('SELECT thread_id FROM message WHERE row_id = ?').pluck().get(messageRow) as string);
   }
 
   const dropCopy = (mailboxId: number, uid: number) =>
@@ -244,7 +297,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         sql(
           'UPDATE account_folder_meta SET discovered_at_ms = ?, system_count = ?, label_count = ? WHERE account_id = ?',
         ).run(now(), folders.length - customCount, customCount, accountId);
-        folderKeys.clear();
+        forgetKeys();
         for (const [mailboxId, key] of before) {
           if (folderKey(mailboxId) !== key) for (const row of rowsOf(mailboxId)) settle(row, touched);
         }
@@ -343,6 +396,8 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         const news: News[] = [];
         messages.forEach((message, index) => {
           const kind = take(id, mailbox.accountId, message, parsed[index]!, touched);
+          const row = message.google && rowOfUid(id, message.uid);
+          if (row !== undefined) saveFacts(row, message.google!, touched);
           if (kind === 'known') return;
           if (message.uid >= newsFrom && !NO_NEWS_IN.has(key)) {
             news.push({ uid: message.uid, parsed: parsed[index]!, isToOneself: kind === 'to_oneself' });
@@ -390,6 +445,73 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
           if (changed) settle(changed.message_row, touched);
         }
       });
+    },
+
+    setGoogleFacts(mailbox, facts) {
+      return change(mailbox.accountId, (touched) => {
+        const id = findMailbox(mailbox)?.mailbox_id ?? -1;
+        for (const [uid, told] of facts) {
+          const row = rowOfUid(id, uid);
+          if (row !== undefined) saveFacts(row, told, touched);
+        }
+      });
+    },
+
+    *setTabs(mailbox, tabs) {
+      const id = findMailbox(mailbox)?.mailbox_id ?? -1;
+      const known = sql(
+        `SELECT uid, message_row, tab FROM known_copy LEFT JOIN google_message USING (message_row)
+         WHERE mailbox_id = ? AND uid > 0`,
+      )
+        .raw()
+        .all(id) as [uid: number, messageRow: number, tab: string | null][];
+      const changed = known.flatMap(([uid, row, tab]): [number, GoogleTab | null][] => {
+        const wanted = tabs.get(uid) ?? null;
+        return wanted === tab ? [] : [[row, wanted]];
+      });
+      for (let at = 0; at < changed.length; at += TABBED_AT_ONCE) {
+        yield change(mailbox.accountId, (touched) => {
+          for (const [row, tab] of changed.slice(at, at + TABBED_AT_ONCE)) {
+            // It may have gone in between.
+            const isThere = sql(
+              `INSERT INTO google_message (message_row, tab) SELECT row_id, ? FROM message WHERE row_id = ?
+               ON CONFLICT DO UPDATE SET tab = excluded.tab`,
+            ).run(tab, row);
+            if (isThere.changes > 0) touchThread(row, touched);
+          }
+        });
+      }
+    },
+
+    linkCopies(mailbox, uidValidity, copies) {
+      const missing: number[] = [];
+      const delta = change(mailbox.accountId, (touched) => {
+        const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
+        for (const { uid, flags, google } of copies) {
+          const row =
+            known === uidValidity && google.id !== undefined
+              ? (sql(
+                  `SELECT row_id FROM google_message JOIN message ON row_id = message_row
+                   WHERE google_id = ? AND account_id = ? AND fingerprint IS NOT NULL`,
+                )
+                  .pluck()
+                  .get(google.id, mailbox.accountId) as number | undefined)
+              : undefined;
+          if (row === undefined) {
+            missing.push(uid);
+            continue;
+          }
+          const met = rowOfUid(id, uid);
+          dropCopy(id, awaitedUid(row));
+          putCopy(id, uid, row, flags, true);
+          leaveOthers(id, mailbox.accountId, row);
+          saveFacts(row, google, touched);
+          settle(row, touched);
+          // Only its header was here, as a message of its own.
+          if (met !== undefined && met !== row) settle(met, touched);
+        }
+      });
+      return { delta, missing };
     },
 
     removeCopies(mailbox, uids) {
@@ -592,7 +714,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       return [...new Map(rows.map((row) => [row.thread_id, row])).values()].map(threadHeader);
     },
 
-    accountMail: createAccountMail(db, sql, () => folderKeys.clear()),
+    accountMail: createAccountMail(db, sql, forgetKeys),
 
     close() {
       db.close();

@@ -13,7 +13,7 @@ import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parse
 import { LAST_OWN_UID, type IncomingMessage, type MessageFlags } from '../types.ts';
 import { isAmongDrafts, sortFolders, type createConversations, type Touched } from './conversations.ts';
 import type { Sql } from './statements.ts';
-import { withWishes } from './wishes.ts';
+import { isBin, withWishes } from './wishes.ts';
 
 interface MessagePorts {
   sql: Sql;
@@ -22,6 +22,7 @@ interface MessagePorts {
   folderKey(mailboxId: number): string;
   /** The mailbox that is listed under a key. */
   pathOf(accountId: string, key: string): string | undefined;
+  areGoogleLabels(accountId: string): boolean;
   mailboxOf(accountId: string, path: string): number;
   /** What the user has changed and the server has not done yet, by message. */
   tasksFor(messageId: string): readonly MessageTask[];
@@ -39,7 +40,16 @@ export interface CopyRow {
 const DAY_MS = 86_400_000;
 const MOST_LEFT = 10_000;
 
-export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasksFor, now }: MessagePorts) {
+export function createMessages({
+  sql,
+  place,
+  folderKey,
+  pathOf,
+  areGoogleLabels,
+  mailboxOf,
+  tasksFor,
+  now,
+}: MessagePorts) {
   function noteLeaving(accountId: string, messageId: string) {
     const { lastInsertRowid } = sql('INSERT OR REPLACE INTO left_message (account_id, message_id) VALUES (?, ?)').run(
       accountId,
@@ -53,6 +63,27 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
       `INSERT OR REPLACE INTO known_copy (mailbox_id, uid, message_row, is_read, is_starred, is_draft, has_body)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
     ).run(mailboxId, uid, messageRow, +flags.isRead, +flags.isStarred, +flags.isDraft, +hasBody);
+  }
+
+  /**
+   * A message has come into a mailbox. At Google it is in a bin or elsewhere, never both: whatever its other folders have said
+   * is older than this.
+   */
+  function leaveOthers(mailboxId: number, accountId: string, messageRow: number) {
+    if (!areGoogleLabels(accountId)) return;
+    const isHereBin = isBin(folderKey(mailboxId));
+    const others = sql(
+      `SELECT DISTINCT mailbox_id FROM known_copy WHERE message_row = ? AND mailbox_id <> ? AND uid > ${LAST_OWN_UID}`,
+    )
+      .pluck()
+      .all(messageRow, mailboxId) as number[];
+    for (const other of others) {
+      if (!isHereBin && !isBin(folderKey(other))) continue;
+      sql(`DELETE FROM known_copy WHERE message_row = ? AND mailbox_id = ? AND uid > ${LAST_OWN_UID}`).run(
+        messageRow,
+        other,
+      );
+    }
   }
 
   /** Shows a message as the user wants it while the server has yet to do that, and as it is afterwards. */
@@ -79,7 +110,11 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
     const places = known.length || !tasks.length ? current : read('wished_copy', '0');
     sql('DELETE FROM wished_copy WHERE message_row = ?').run(messageRow);
     if (!tasks.length && current.length === known.length) return;
-    for (const { path, isRead, isStarred, isDraft } of withWishes(places, tasks, (key) => pathOf(accountId, key))) {
+    const folders = {
+      pathOf: (key: string) => pathOf(accountId, key),
+      areGoogleLabels: areGoogleLabels(accountId),
+    };
+    for (const { path, isRead, isStarred, isDraft } of withWishes(places, tasks, folders)) {
       sql(
         `INSERT INTO wished_copy (message_row, mailbox_id, is_read, is_starred, is_draft) VALUES (?, ?, ?, ?, ?)
          ON CONFLICT DO UPDATE SET is_read = min(is_read, excluded.is_read),
@@ -228,6 +263,7 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
   return {
     settle,
     putCopy,
+    leaveOthers,
 
     /** Another program moves a message, and it goes from one folder before it is met in the other: it is not new. */
     hasLeft: (messageId: string) => sql('SELECT 1 FROM left_message WHERE message_id = ?').get(messageId) !== undefined,
@@ -261,6 +297,7 @@ export function createMessages({ sql, place, folderKey, pathOf, mailboxOf, tasks
           !isAwaited(mailboxId, twin);
         sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
         putCopy(mailboxId, uid, twin, flags, true);
+        if (!known) leaveOthers(mailboxId, accountId, twin);
         settle(twin, touched);
         // Only the header was here, and nobody could tell yet whose copy it is.
         if (known) settle(known.message_row, touched);

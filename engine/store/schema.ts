@@ -228,6 +228,18 @@ export const SCHEMA = `
     UNION ALL
     SELECT mailbox_id, -message_row, message_row, is_read, is_starred, is_draft, 1 FROM wished_copy;
 
+  -- What Google says of a message beside its folders.
+  CREATE TABLE google_message (
+    message_row INTEGER PRIMARY KEY,
+    google_id TEXT,
+    is_important INTEGER NOT NULL DEFAULT 0,
+    tab TEXT
+  );
+  CREATE INDEX google_message_by_id ON google_message (google_id);
+  CREATE TRIGGER google_message_went AFTER DELETE ON message BEGIN
+    DELETE FROM google_message WHERE message_row = old.row_id;
+  END;
+
   -- Every Message-ID that a conversation holds or mentions, so that a parent that arrives late finds it.
   CREATE TABLE mentioned (
     account_id TEXT NOT NULL,
@@ -428,5 +440,14 @@ export const STORE_LAYOUT: Layout = {
     // Whoever writes under several addresses is one person. `correctSenders` goes through the mail that is here.
     13: `CREATE TABLE mistaken_sender (thread_row INTEGER PRIMARY KEY);
       INSERT INTO mistaken_sender SELECT max(row_id) FROM thread HAVING count(*) > 0`,
+    // Google says more of its mail. It is asked together with the flags, once for all of them.
+    14: `CREATE TABLE google_message (message_row INTEGER PRIMARY KEY, google_id TEXT, is_important INTEGER NOT NULL
+        DEFAULT 0, tab TEXT);
+      CREATE INDEX google_message_by_id ON google_message (google_id);
+      CREATE TRIGGER google_message_went AFTER DELETE ON message BEGIN
+        DELETE FROM google_message WHERE message_row = old.row_id;
+      END;
+      UPDATE mailbox SET highest_modseq = NULL WHERE account_id IN (
+        SELECT account_id FROM account_folder WHERE scope_key LIKE '[Gmail]/%' OR scope_key LIKE '[Google Mail]/%')`,
   },
 };

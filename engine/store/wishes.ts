@@ -32,22 +32,29 @@ export function folderToLeave(places: Place[], destination: string, origin: stri
   return first && isThere && leavesLast(first.key) ? undefined : first?.path;
 }
 
-/** Where and how a message shows once these tasks are done. `pathOf` knows the folders that there are. */
-export function withWishes(
-  places: Shown[],
-  tasks: readonly MessageTask[],
-  pathOf: (key: string) => string | undefined,
-): Shown[] {
-  return tasks.reduce((shown, task) => withWish(shown, task, pathOf), places);
+/** The folders of an account. */
+export interface Folders {
+  /** The path of the folder that is listed under a key. */
+  pathOf(key: string): string | undefined;
+  /** At Google, what goes to a bin leaves every other folder. */
+  areGoogleLabels: boolean;
 }
 
-function withWish(places: Shown[], task: MessageTask, pathOf: (key: string) => string | undefined): Shown[] {
+export const isBin = (key: string): boolean => key === 'trash' || key === 'spam';
+
+/** Where and how a message shows once these tasks are done. */
+export function withWishes(places: Shown[], tasks: readonly MessageTask[], folders: Folders): Shown[] {
+  return tasks.reduce((shown, task) => withWish(shown, task, folders), places);
+}
+
+function withWish(places: Shown[], task: MessageTask, { pathOf, areGoogleLabels }: Folders): Shown[] {
   const move = (key: string, fromKey?: string): Shown[] => {
     const destination = pathOf(key);
     if (destination === undefined) return places;
     const left = folderToLeave(places, destination, fromKey === undefined ? undefined : (pathOf(fromKey) ?? fromKey));
     const moved = places.find(({ path }) => path === left);
     if (!moved) return places;
+    if (areGoogleLabels && isBin(key)) return [{ ...moved, path: destination, key }];
     const others = places.filter(({ path }) => path !== left);
     return others.some(({ path }) => path === destination) ? others : [...others, { ...moved, path: destination, key }];
   };

@@ -1,20 +1,14 @@
 /** Which conversations a list shows, how it narrows and orders them, and what is counted beside it. */
 import type { AccountId } from '../engine/accounts.ts';
+import { GOOGLE_TABS, type GoogleTab } from '../engine/mail.ts';
 
 /** How the ids of Gmail's conversations and messages begin. */
 export const GMAIL_ID_PREFIX = 'gml/';
 export const INBOX_FOLDER_KEY = 'inbox';
-export const GMAIL_IMPORTANT_LABEL = 'IMPORTANT';
+export { GOOGLE_IMPORTANT as GMAIL_IMPORTANT_LABEL } from '../engine/mail.ts';
 
-/** Gmail's Inbox tabs; the first is Primary. */
-export const GMAIL_CATEGORY_IDS = [
-  'CATEGORY_PERSONAL',
-  'CATEGORY_PROMOTIONS',
-  'CATEGORY_SOCIAL',
-  'CATEGORY_UPDATES',
-  'CATEGORY_FORUMS',
-] as const;
-export type GmailCategoryId = (typeof GMAIL_CATEGORY_IDS)[number];
+export const GMAIL_CATEGORY_IDS = GOOGLE_TABS;
+export type GmailCategoryId = GoogleTab;
 
 export type ThreadView = 'important' | 'all' | 'starred' | 'snoozed' | `category:${GmailCategoryId}`;
 

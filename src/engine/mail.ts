@@ -85,6 +85,17 @@ export function areGoogleLabels(folders: readonly { path: string; key: string }[
   return system.length > 0 && system.every(({ path }) => /^\[(Gmail|Google Mail)\]\//.test(path));
 }
 
+/** The tabs of a Google mailbox's Inbox; the first is Primary. */
+export const GOOGLE_TABS = [
+  'CATEGORY_PERSONAL',
+  'CATEGORY_PROMOTIONS',
+  'CATEGORY_SOCIAL',
+  'CATEGORY_UPDATES',
+  'CATEGORY_FORUMS',
+] as const;
+export type GoogleTab = (typeof GOOGLE_TABS)[number];
+export const GOOGLE_IMPORTANT = 'IMPORTANT';
+
 /** The key under which folder membership and counts are kept. */
 export function folderKey(role: FolderRole): string {
   return typeof role === 'string' ? role : role.custom;
