@@ -65,7 +65,7 @@ const KINDS: readonly (readonly [FailureKind, RegExp])[] = [
   ['unanswered', /^dispatch_failed\b|^request \d+ timed out/],
   ['unfinished', new RegExp(`^${UNFINISHED}`)],
   ['no_engine', /\bno live engine\b/],
-  ['not_written', /could not be recorded durably|journal_unreadable/],
+  ['not_written', /^[^:]*(?:could not be recorded durably|journal_unreadable)/],
   // The database's own words
   [
     'not_written',
@@ -93,6 +93,10 @@ const STOPPED_ENGINE = /^engine not running \(phase=\w+\)$/;
 /** "[tavren-tofu state=…]" and "[store-key-unavailable]" are for programs. */
 export const withoutMarkers = (words: string): string =>
   words.replaceAll(/\s*\[(?:tavren|store|engine|sidecar|send|notice)-[^\]]*\]/g, '');
+
+/** What others say, so that nothing in it passes for one of these: a server's "[send-uncertain]" decides nothing. */
+export const withoutForgedMarkers = (words: string): string =>
+  words.replaceAll(/\[(?=(?:tavren|store|engine|sidecar|send|notice|identity)-)/gi, '(');
 
 /** A sentence without the codes around it, which mean nothing to a user. */
 export function plainWords(words: string): string {
@@ -157,7 +161,7 @@ export type RefusalCause =
 const CAUSES: readonly (readonly [RefusalCause, RegExp])[] = [
   ['system_folder', /^refused: .* is a system folder$/],
   ['imported_mail', /^refused: .*\bimported mail\b/],
-  ['scheduled', /scheduled to be sent/],
+  ['scheduled', new RegExp(`^${DRAFT_IS_SCHEDULED}`)],
   ['label', /gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i],
   ['folder_missing', /\bno such folder\b/i],
   ['folder_exists', /\balready exists\b/i],
