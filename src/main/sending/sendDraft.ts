@@ -22,7 +22,7 @@ import {
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
-import { ENGINE_DIED } from '../engine/requests.ts';
+import { EngineDied } from '../engine/requests.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { ConfirmedSend, ConfirmedSendLedger, NativeSend } from './confirmedSendLedger.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
@@ -115,7 +115,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     );
     if (answer instanceof Error) {
       // Its record of a send comes before the first byte.
-      const hasSentNothing = answer.message === ENGINE_DIED && letters.wasHandedOver(accountId, draftId) === false;
+      const hasSentNothing = answer instanceof EngineDied && letters.wasHandedOver(accountId, draftId) === false;
       // Otherwise it may have got the command and be sending.
       if (!hasSentNothing) return refuse('post_transport_uncertain');
       ledger.holdForReplay(confirmed);
