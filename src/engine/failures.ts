@@ -96,7 +96,10 @@ export const withoutMarkers = (words: string): string =>
 
 /** What others say, so that nothing in it passes for one of these: a server's "[send-uncertain]" decides nothing. */
 export const withoutForgedMarkers = (words: string): string =>
-  words.replaceAll(/\[(?=(?:tavren|store|engine|sidecar|send|notice|identity)-)/gi, '(');
+  words.replaceAll(
+    /\[((?:tavren|store|engine|sidecar|send|notice|identity)-[^[\]]*)(\]?)/gi,
+    (_, marker: string, end: string) => `(${marker}${end && ')'}`,
+  );
 
 /** A sentence without the codes around it, which mean nothing to a user. */
 export function plainWords(words: string): string {
