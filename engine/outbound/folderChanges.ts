@@ -1,4 +1,5 @@
 /** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
 import { REFUSALS } from '../../src/engine/failures.ts';
 import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
@@ -15,6 +16,7 @@ import { DONE, refuse, type Verdict } from './verdict.ts';
 const MOVED_AT_ONCE = 500;
 /** A server that has hung up soon lets us in again, if the line is well. */
 const BACK_WITHIN_MS = 10_000;
+const LOOK_WITHIN_MS = 10_000;
 const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as const;
 
 export interface FolderChangePorts {
@@ -193,8 +195,10 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
       }
       const role = refugeRole(accountId);
       const refuge = await session.pathOfRole(role);
-      // What has just come is known then, and surely finds its way back.
-      if (store.progress({ accountId, path })?.isComplete) await session.synchronise(path).catch(() => {});
+      // What the store knows surely finds its way back. Nobody waits for a large folder to be read that is to go.
+      const isRead = store.progress({ accountId, path })?.isComplete;
+      const looked = session.synchronise(isRead ? path : undefined).catch(() => {});
+      await Promise.race([looked, sleep(LOOK_WITHIN_MS, undefined, { ref: false })]);
       const homeless = async (client: ImapFlow) => {
         const uids = await search(client, {});
         if (role === 'trash') return uids;

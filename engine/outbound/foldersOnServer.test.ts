@@ -246,6 +246,15 @@ test('a folder that stays keeps its mail, whatever has stopped its deletion', as
     const sql = `SELECT 1 FROM message WHERE subject LIKE 'Kept %' AND labels_json = '["trash"]'`;
     return trial.readStore(sql).length === count;
   });
+
+  // Another program has made one, which the store has not read yet.
+  await trial.imap.mailboxCreate('Fresh');
+  await trial.imap.append('Fresh', text(count));
+  await trial.run({ op: 'create_folder', name: 'Other' });
+  meet('UID MOVE', 1, 'do, and lose the answer');
+  assert.match((await trial.run({ op: 'delete_folder', key: 'Fresh' })).error ?? 'done', /^offline: /);
+  const places = async () => Object.keys(await trial.onServer(`Kept ${count}`));
+  await trial.engine.afterRests('it is back', async () => String(await places()) === 'Fresh');
   const listed = await trial.engine.ask({ command: 'list_offline_ops' });
   assert.deepEqual(listed.event === 'offline_ops' && listed.ops, []);
 }, 60_000);
