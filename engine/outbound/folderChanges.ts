@@ -101,12 +101,18 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
     work: (client: ImapFlow) => Promise<unknown>,
     isDone: (paths: ReadonlySet<string>) => boolean,
   ): Promise<void> {
+    let isAsked = false;
     try {
-      await session.withImap(work);
+      await session.withImap((client) => {
+        isAsked = true;
+        return work(client);
+      });
     } catch (error) {
-      if (isAnswer(error)) throw error;
+      if (!isAsked || isAnswer(error)) throw error;
       await backOnline(session);
-      const listed = await session.withImap((client) => client.list()).catch(() => Promise.reject(error));
+      const listed = await session
+        .withImap((client) => client.list())
+        .catch(() => Promise.reject(new ServerFailure('offline', REFUSALS.lost_answer)));
       if (!isDone(new Set(listed.map((one) => one.path)))) throw error;
     }
   }

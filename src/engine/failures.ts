@@ -145,6 +145,8 @@ export const pushObstacle = (words: string): string | undefined =>
 export const REFUSALS = {
   folder_exists: 'refused: a folder with this name exists already',
   folder_name: 'refused: this cannot be the name of a folder',
+  /** Nor could it be asked again. */
+  lost_answer: 'offline: the connection was lost before the mail server said whether this was done',
   holds_folders: 'refused: this folder holds other folders',
   new_mail: 'refused: new mail has arrived in this folder',
   no_permission: 'refused: the mail server gives no permission for this',
@@ -174,10 +176,10 @@ const CAUSES: readonly (readonly [RefusalCause, RegExp])[] = [
 
 /** The kind, or what more is known of a refusal. */
 export function failureCause(words: string): FailureKind | RefusalCause {
-  const kind = failureKind(words);
-  if (!['refused', 'not_found', 'unknown'].includes(kind)) return kind;
   const own = Object.entries(REFUSALS).find(([, sentence]) => words === sentence)?.[0] as RefusalCause | undefined;
-  return own ?? CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
+  const kind = failureKind(words);
+  if (own || !['refused', 'not_found', 'unknown'].includes(kind)) return own ?? kind;
+  return CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
 }
 
 /** Before the sentence for a user when somebody else signed in with the provider, or nobody knows who. */
