@@ -41,7 +41,7 @@ export interface SendDraftDeps extends Consents {
   /** Whether the engine holds the account and may write to it. */
   hasAccount(accountId: string): boolean;
   /** Runs before the engine may hand the message to a mail server. */
-  beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
+  beforeHandOver?: ((accountId: string, draftId: string, source: ConfirmedSend['source']) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
   saved?: { remember(accountId: string, draftId: string, rfc822: string | LongText, sha256: string): void };
 }
@@ -106,7 +106,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       return refuse('pre_transport');
     }
     saved?.remember(accountId, draftId, rfc822, sha256);
-    await beforeHandOver?.(accountId, draftId);
+    await beforeHandOver?.(accountId, draftId, confirmed.source);
 
     const requestId = nextId();
     const intent = mintIntentPreviewToken(`${intentToken};sha256=${sha256}`);
