@@ -22,6 +22,7 @@ import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import type { UnifiedFolderItem } from './folders/folderModel.ts';
+import { toasts } from '../toast/toasts.ts';
 import { memoryOfPage } from './threadList/listPrefs.ts';
 import type { DeviceMark } from './triage/mailActions.ts';
 import { createMailbox } from './mailbox.ts';
@@ -390,6 +391,8 @@ test('pins, mutes and VIPs are turned on for all, and off where all have them', 
   const far = threadRowFromHeader(exampleHeader('far'));
   const places = ['archive', 'Projects'].map((folderKey) => memoryOfPage().isMarked(far, 'pinned', folderKey));
   assert.deepEqual([...places, pinFolderOf('far')], [false, true, 'Projects'], 'where the list does not have it');
+  triage.run('vip', ['far'], { isOn: true });
+  assert.equal(toasts.snapshot().at(-1)?.message, 'This mail names no sender.');
   assert.deepEqual(sent, []);
 });
 
