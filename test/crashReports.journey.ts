@@ -97,12 +97,27 @@ async function openDiagnostics(): Promise<void> {
   await application.untilShown('Clear crash reports');
 }
 
+/** A browser that has only just started may not notice the first crash of a page. */
+async function crashUntilDumped(list: () => Promise<unknown[]>): Promise<void> {
+  for (let crashes = 0; crashes < 5; crashes++) {
+    await crashPage();
+    const isDumped = async () => (await list()).length > 0;
+    if (
+      await until('there is a dump', isDumped, 15_000).then(
+        () => true,
+        () => false,
+      )
+    )
+      return;
+  }
+  throw new Error('no crash leaves a dump');
+}
+
 const dumps = () => listCrashDumps(join(userData, 'crashes'));
 
 test('a crash leaves its report here alone; after a yes the next ones are sent once, and all can be cleared', async () => {
   await open();
-  await crashPage();
-  await until('the first dump is there', async () => (await dumps()).length === 1);
+  await crashUntilDumped(dumps);
 
   await openDiagnostics();
   await application.until(`!document.querySelector('[role=switch]').disabled`);
@@ -135,9 +150,8 @@ test('where a link takes the place of the folder, no dump leaves the profile and
   writeFileSync(join(elsewhere, 'theirs.dmp'), '');
   symlinkSync(elsewhere, join(userData, 'crashes'));
   await open();
-  await crashPage();
   const standIn = join(userData, 'windows', 'unwanted-dumps');
-  await until('the dump is in the stand-in', async () => (await listCrashDumps(standIn)).length === 1);
+  await crashUntilDumped(() => listCrashDumps(standIn));
   await openDiagnostics();
   await application.goTo('Clear crash reports');
   await application.press('Enter');

@@ -2,6 +2,7 @@
  * Changes to messages, in the order in which the user or a rule made them. Each shows at once, whatever the server says
  * meanwhile, and waits here, across restarts, until the server has done it. With a connection it is answered then.
  */
+import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
@@ -30,6 +31,8 @@ export interface ChangeQueuePorts {
   /** There is something to carry out. */
   wake(accountId: string): void;
 }
+
+export type ChangeQueue = ReturnType<typeof createChangeQueue>;
 
 export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) {
   const { store } = engine;
@@ -63,8 +66,9 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
   }
 
   /** After a start messages show as they did, but a crash may have come between a change and its show. */
-  function showRestored(): void {
-    const messages = [...store.wished(), ...waiting.messages()];
+  const showRestored = () => showInTurn([...store.wished(), ...waiting.messages()]);
+
+  function showInTurn(messages: { accountId: string; messageId: string }[]): void {
     const showNext = () => {
       if (isStopped || messages.length === 0) return;
       showAll(messages.splice(0, AT_ONCE));
@@ -297,6 +301,33 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       await sweep(session, new Set(those.keys()));
       if (those.size > 0) attempts.rest(accountId, REFUSED, FIRST_PAUSE_MS);
       void seek(session);
+    },
+
+    /** What brings the mail of a folder back that is being deleted, should it stay. It is safe when this returns. */
+    hold: waiting.hold,
+    heldFolders: waiting.heldFolders,
+
+    /** The folder stays. */
+    release(accountId: string, path: string): void {
+      const released = waiting.release(accountId, path);
+      const own = new Set(released);
+      // Where the user has moved one meanwhile, it belongs there.
+      const isVain = ({ messageId }: WaitingChange) =>
+        waiting.forMessage(messageId).some((other) => !own.has(other) && isMove(other));
+      waiting.remove(released.filter(isVain));
+      showInTurn(released);
+      wake(accountId);
+    },
+
+    /** The folder is gone, and with it what was still to come back into it from `refuge` after an earlier try. */
+    drop(accountId: string, path: string, refuge: FolderRole): void {
+      waiting.drop(accountId, path);
+      const isVain = ({ task }: WaitingChange) =>
+        task.op === 'move' && folderKey(task.to) === path && task.from === refuge;
+      const vain = waiting.of(accountId).filter(isVain);
+      waiting.remove(vain);
+      showInTurn(vain);
+      for (const { asker } of vain) asker?.tell(DONE);
     },
 
     /** Nothing more is to happen to these messages: the user has deleted them for good. */

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { LocalRuleActions } from '../../src/engine/rules.ts';
+import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { GOOGLE_FOLDERS } from '../../tools/mailServer.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
@@ -10,8 +11,10 @@ const trial = new MailTrial({ specialFolders: GOOGLE_FOLDERS });
 const ALL_MAIL = '[Gmail]/All Mail';
 const done = { ok: true, error: null };
 
-test('a label goes without the mail that bears it', async () => {
-  await trial.begin();
+test('a label goes without the mail that bears it', async ({ onTestFinished }) => {
+  const relay = await startCommandRelay(trial.server);
+  onTestFinished(relay.close);
+  await trial.begin({ imap: { port: relay.port } });
   // It has the name of what is an archive elsewhere.
   for (const name of ['Clients', 'Archive']) assert.deepEqual(await trial.run({ op: 'create_folder', name }), done);
   // The last stands for mail that is not known to lie anywhere else.
@@ -26,11 +29,18 @@ test('a label goes without the mail that bears it', async () => {
   await trial.look();
   const shown = () => Object.keys(places).map((subject) => trial.inStore(subject));
   await until('the labels show', () => trial.inStore('single') === '[{"custom":"Clients"}]');
-  assert.deepEqual(shown(), [
+  const labelled = [
     '["inbox",{"custom":"Archive"},{"custom":"Clients"},"archive"]',
     '[{"custom":"Clients"},"archive"]',
     '[{"custom":"Clients"}]',
-  ]);
+  ];
+  assert.deepEqual(shown(), labelled);
+
+  relay.decide = (command) => (command.startsWith('DELETE') ? { refusal: 'not today' } : undefined);
+  assert.equal((await trial.run({ op: 'delete_folder', key: 'Clients' })).ok, false);
+  assert.deepEqual(Object.keys(await trial.onServer('single')), ['Clients']);
+  assert.deepEqual(shown(), labelled);
+  relay.decide = () => undefined;
 
   for (const key of ['Clients', 'Archive']) assert.deepEqual(await trial.run({ op: 'delete_folder', key }), done);
   const left = async () => {

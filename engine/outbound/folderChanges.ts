@@ -1,26 +1,44 @@
 /** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
 import { REFUSALS } from '../../src/engine/failures.ts';
 import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
+import { move } from '../../src/engine/tasks.ts';
 import { isRefusedName } from '../server/failures.ts';
 import { describeFolders } from '../server/folders.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import { ask, deleteMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
-import { ServerFailure, type AccountSession, type DiscoveredFolder, type Engine } from '../types.ts';
+import { ServerFailure, type AccountSession, type DiscoveredFolder, type Engine, type ServerCopy } from '../types.ts';
 import { isAnswer } from './attempts.ts';
+import type { ChangeQueue } from './changeQueue.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
 const MOVED_AT_ONCE = 500;
 /** A server that has hung up soon lets us in again, if the line is well. */
 const BACK_WITHIN_MS = 10_000;
+const LOOK_WITHIN_MS = 10_000;
 const NO_FOLDER = { ok: false, error: 'not_found: there is no such folder' } as const;
 
-export function createFolderChanges({
-  store,
-  database,
-  publish,
-  after,
-}: Pick<Engine, 'store' | 'database' | 'publish' | 'after'>) {
+export interface FolderChangePorts {
+  engine: Pick<Engine, 'store' | 'database' | 'publish' | 'after'>;
+  /** Brings mail back into a folder that was to be deleted, also after a crash or a loss of the connection. */
+  returns: Pick<ChangeQueue, 'hold' | 'heldFolders' | 'release' | 'drop'>;
+  /** Settles when the server has been asked for what waits, or takes long. */
+  changesTried(accountId: string): Promise<unknown>;
+}
+
+export function createFolderChanges({ engine, returns, changesTried }: FolderChangePorts) {
+  const { store, database, publish, after } = engine;
+  /** Folders whose deletion is under way. */
+  const leaving = new Set<string>();
+  const leavingKey = (accountId: string, path: string) => `${accountId}\0${path}`;
+
+  const messagesIn = database
+    .prepare<[accountId: string, path: string, uidValidity: string], [number, string]>(
+      `SELECT uid, message_id FROM known_copy JOIN mailbox USING (mailbox_id) JOIN message ON row_id = message_row
+       WHERE mailbox.account_id = ? AND path = ? AND uid_validity = ?`,
+    )
+    .raw();
   /** The messages of a folder that lie in another one too. What is there may be deleted at any time, or is already. */
   const kept = database
     .prepare<[accountId: string, path: string, uidValidity: string], number>(
@@ -46,18 +64,8 @@ export function createFolderChanges({
     return isWellKnownRole(folder.key) ? `refused: "${folder.displayName}" is a system folder` : folder;
   }
 
-  /** The folder stays after all, and so does its mail. */
-  async function takeBack(session: AccountSession, from: string, uids: number[], to: string): Promise<void> {
-    const accountId = session.config.account_id;
-    await session.withImap(async (client) => {
-      for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
-        const slice = uids.slice(at, at + MOVED_AT_ONCE);
-        const { uidValidity, uidMap } = await moveMessages(client, slice, to);
-        const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
-        publish(store.moveCopies({ accountId, path: from }, { accountId, path: to }, uidValidity, moved));
-      }
-    }, from);
-  }
+  /** Where the mail of a deleted folder goes. That of a label is there already, or is archived. */
+  const refugeRole = (accountId: string) => (areGoogleLabels(store.folders(accountId)) ? 'archive' : 'trash');
 
   /** Servers hang up on all who have a folder open that goes, and our own look at it may be among them. */
   function backOnline(session: AccountSession): Promise<void> {
@@ -93,12 +101,18 @@ export function createFolderChanges({
     work: (client: ImapFlow) => Promise<unknown>,
     isDone: (paths: ReadonlySet<string>) => boolean,
   ): Promise<void> {
+    let isAsked = false;
     try {
-      await session.withImap(work);
+      await session.withImap((client) => {
+        isAsked = true;
+        return work(client);
+      });
     } catch (error) {
-      if (isAnswer(error)) throw error;
+      if (!isAsked || isAnswer(error)) throw error;
       await backOnline(session);
-      const listed = await session.withImap((client) => client.list());
+      const listed = await session
+        .withImap((client) => client.list())
+        .catch(() => Promise.reject(new ServerFailure('offline', REFUSALS.lost_answer)));
       if (!isDone(new Set(listed.map((one) => one.path)))) throw error;
     }
   }
@@ -185,45 +199,82 @@ export function createFolderChanges({
       if (store.folders(accountId).some((one) => one.parentPath === path)) {
         return refuse(REFUSALS.holds_folders);
       }
-      const isLabel = areGoogleLabels(store.folders(accountId));
-      const refuge = await session.pathOfRole(isLabel ? 'archive' : 'trash');
-      const taken: number[] = [];
+      const role = refugeRole(accountId);
+      const refuge = await session.pathOfRole(role);
+      // What the store knows surely finds its way back. Nobody waits for a large folder to be read that is to go.
+      const isRead = store.progress({ accountId, path })?.isComplete;
+      const looked = session.synchronise(isRead ? path : undefined).catch(() => {});
+      await Promise.race([looked, sleep(LOOK_WITHIN_MS, undefined, { ref: false })]);
       const homeless = async (client: ImapFlow) => {
         const uids = await search(client, {});
-        if (!isLabel) return uids;
+        if (role === 'trash') return uids;
         const others = new Set(kept.all(accountId, path, String(openMailbox(client).uidValidity)));
         return uids.filter((uid) => !others.has(uid));
       };
-      if (folder.selectable) {
-        const isEmpty = await session.withImap(async (client) => {
-          const uids = await homeless(client);
-          for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
-            const slice = uids.slice(at, at + MOVED_AT_ONCE);
-            const { uidValidity, uidMap } = await moveMessages(client, slice, refuge);
-            const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
-            taken.push(...uidMap.values());
-            publish(store.moveCopies({ accountId, path }, { accountId, path: refuge }, uidValidity, moved));
-          }
-          return (await homeless(client)).length === 0;
-        }, path);
-        if (!isEmpty) {
-          await takeBack(session, refuge, taken, path);
-          return refuse(REFUSALS.new_mail);
+      const holdReturn = (messageId: string, place: ServerCopy) => ({
+        accountId,
+        messageId,
+        task: move(messageId, { custom: path }, role),
+        places: [place],
+      });
+      const clear = async (client: ImapFlow) => {
+        const here = String(openMailbox(client).uidValidity);
+        const known = new Map(messagesIn.all(accountId, path, here));
+        const uids = await homeless(client);
+        for (let at = 0; at < uids.length; at += MOVED_AT_ONCE) {
+          const slice = uids.slice(at, at + MOVED_AT_ONCE);
+          const [own, strangers] = [true, false].map((is) => slice.filter((uid) => known.has(uid) === is));
+          returns.hold(own!.map((uid) => holdReturn(known.get(uid)!, { path, uidValidity: here, uid })));
+          const { uidValidity, uidMap } = await moveMessages(client, slice, refuge);
+          // One that the store has never seen has no name but its new number.
+          const numbers = strangers!.flatMap((uid) => uidMap.get(uid) ?? []);
+          const there = { path: refuge, uidValidity: uidValidity ?? '' };
+          returns.hold(numbers.map((uid) => holdReturn(`${refuge}/${uid}`, { ...there, uid })));
+          const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
+          publish(store.moveCopies({ accountId, path }, { accountId, path: refuge }, uidValidity, moved));
         }
-      }
+        if ((await homeless(client)).length > 0) throw new ServerFailure('refused', REFUSALS.new_mail);
+      };
+      /** As far as is known. */
+      let isThere = true;
+      leaving.add(leavingKey(accountId, path));
       try {
+        if (folder.selectable) await session.withImap(clear, path);
         await change(
           session,
-          (client) => deleteMailbox(client, path),
-          (paths) => !paths.has(path),
+          async (client) => {
+            isThere = false;
+            await deleteMailbox(client, path);
+          },
+          (paths) => !(isThere = paths.has(path)),
         );
       } catch (error) {
-        if (isAnswer(error)) await takeBack(session, refuge, taken, path);
+        // Where nobody knows, the next connection tells.
+        if (isThere || isAnswer(error)) {
+          returns.release(accountId, path);
+          await changesTried(accountId);
+        }
         throw error;
+      } finally {
+        leaving.delete(leavingKey(accountId, path));
       }
+      returns.drop(accountId, path, role);
       publish(store.forgetMailbox({ accountId, path }));
       await settle(session, (client) => client.mailboxUnsubscribe(path));
       return DONE;
+    },
+
+    /** Finds out what has become of deletions that broke off. */
+    async finishDeletions(session: AccountSession): Promise<void> {
+      const accountId = session.config.account_id;
+      const isOpen = (path: string) => !leaving.has(leavingKey(accountId, path));
+      if (!returns.heldFolders(accountId).some(isOpen)) return;
+      const listed = await session.withImap((client) => readTree(client, accountId));
+      const paths = new Set(listed.map((one) => one.path));
+      for (const path of returns.heldFolders(accountId).filter(isOpen)) {
+        if (paths.has(path)) returns.release(accountId, path);
+        else returns.drop(accountId, path, refugeRole(accountId));
+      }
     },
   };
 }

@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import type { MailTaskWire } from '../../src/engine/tasks.ts';
-import { startCommandRelay } from '../../tools/commandRelay.ts';
+import { startCommandRelay, type CommandFate } from '../../tools/commandRelay.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 
@@ -163,3 +163,98 @@ test('whoever deletes a full folder on a slow server hears of its end, and not b
   assert.deepEqual(await deletion, { ok: true, error: null });
   assert.deepEqual(Object.keys(await trial.onServer('Hull')), ['Trash']);
 });
+
+test('a folder that stays keeps its mail, whatever has stopped its deletion', async ({ onTestFinished }) => {
+  const relay = await startCommandRelay(trial.server);
+  onTestFinished(relay.close);
+  const ways = { imap: { port: relay.port } };
+  await trial.begin(ways);
+  await trial.run({ op: 'create_folder', name: 'Kept' });
+  let count = 503;
+  const text = (n: number) =>
+    `From: Bob <bob@two.test>\r\nMessage-ID: <${n}@kept.test>\r\nSubject: Kept ${n}\r\n\r\nHello\r\n`;
+  for (let n = 0; n < count; n++) await trial.imap.append('Kept', text(n));
+  const shown = () =>
+    trial.readStore(`SELECT 1 FROM message WHERE subject LIKE 'Kept %' AND labels_json = '[{"custom":"Kept"}]'`).length;
+  const there = async () => (await trial.imap.status('Kept', { messages: true })) || undefined;
+  const isWhole = async () => shown() === count && (await there())?.messages === count;
+  await trial.look();
+  await until('all of it is here', isWhole);
+
+  const meet = (name: string, at: number, fate: CommandFate) => {
+    let met = 0;
+    relay.decide = (command) => (command.startsWith(name) && ++met === at ? fate : undefined);
+  };
+  const remove = () => trial.run({ op: 'delete_folder', key: 'Kept' });
+  // The fate of the first or the second such command.
+  const stops: [name: string, at: number, fate: CommandFate, error: RegExp][] = [
+    ['UID MOVE', 2, { refusal: 'not today' }, /^provider rejected the request: not today/],
+    ['UID MOVE', 2, { refusal: '[OVERQUOTA] Quota exceeded' }, /^refused: the mailbox is full/],
+    ['UID MOVE', 1, 'do, and lose the answer', /^offline: /],
+    ['DELETE', 1, 'lose', /^offline: /],
+    ['DELETE', 1, { refusal: '[INUSE] try again' }, /^temporarily unavailable: /],
+  ];
+  for (const [name, at, fate, error] of stops) {
+    meet(name, at, fate);
+    assert.match((await remove()).error ?? 'done', error);
+    await trial.engine.afterRests(`all is back after ${name}`, isWhole);
+  }
+
+  const receive = () => trial.imap.append('Kept', text(count++));
+  let arrival: Promise<unknown> | undefined;
+  relay.decide = (command) =>
+    command.startsWith('UID SEARCH') ? { comesAfter: (arrival ??= receive()).then(() => {}) } : undefined;
+  assert.equal((await remove()).error, 'refused: new mail has arrived in this folder');
+  await trial.engine.afterRests('all is back beside new mail', isWhole);
+
+  // The store does not get to know this one before it is moved.
+  await receive();
+  relay.decide = (command) => (/^(UID FETCH|DELETE)/.test(command) ? { refusal: '[INUSE] try again' } : undefined);
+  assert.match((await remove()).error ?? 'done', /^temporarily unavailable: /);
+  assert.equal((await there())?.messages, count);
+  relay.decide = () => undefined;
+  await trial.engine.afterRests('the unknown one is back too', isWhole);
+
+  // Nobody knows whether the folder is still there before the next connection.
+  meet('DELETE', 1, 'lose');
+  const decide = relay.decide;
+  let isAway = false;
+  relay.decide = (command) => {
+    const fate = isAway ? 'lose' : decide(command);
+    if (fate === 'lose') isAway = true;
+    return fate;
+  };
+  assert.match((await remove()).error ?? 'done', /^offline: /);
+  isAway = false;
+  await trial.engine.afterRests('all is back with the connection', isWhole);
+
+  // The engine dies before the server has answered, and learns at its next start what has become of the folder.
+  for (const isDone of [false, true]) {
+    const asked = Promise.withResolvers<void>();
+    relay.decide = (command) =>
+      command.startsWith('DELETE') ? (asked.resolve(), { comesAfter: new Promise(() => {}) }) : undefined;
+    void remove().catch(() => {});
+    await asked.promise;
+    trial.engine.kill();
+    relay.decide = () => undefined;
+    if (isDone) await trial.imap.mailboxDelete('Kept');
+    await trial.start(ways);
+    if (!isDone) await trial.engine.afterRests('all is back after a crash', isWhole);
+  }
+  await trial.look();
+  await until('its mail is in the Trash', () => {
+    const sql = `SELECT 1 FROM message WHERE subject LIKE 'Kept %' AND labels_json = '["trash"]'`;
+    return trial.readStore(sql).length === count;
+  });
+
+  // Another program has made one, which the store has not read yet.
+  await trial.imap.mailboxCreate('Fresh');
+  await trial.imap.append('Fresh', text(count));
+  await trial.run({ op: 'create_folder', name: 'Other' });
+  meet('UID MOVE', 1, 'do, and lose the answer');
+  assert.match((await trial.run({ op: 'delete_folder', key: 'Fresh' })).error ?? 'done', /^offline: /);
+  const places = async () => Object.keys(await trial.onServer(`Kept ${count}`));
+  await trial.engine.afterRests('it is back', async () => String(await places()) === 'Fresh');
+  const listed = await trial.engine.ask({ command: 'list_offline_ops' });
+  assert.deepEqual(listed.event === 'offline_ops' && listed.ops, []);
+}, 60_000);

@@ -84,6 +84,13 @@ const cases: {
     kind: 'uncertain',
     messages: 1,
   },
+  {
+    name: 'a "not now" in words that look like ours',
+    answers: { END: say('451 4.3.0 [send-uncertain] this message was already sent') },
+    kind: 'not_sent',
+    reason: /^provider rejected the request: \(send-uncertain\) this message was already sent$/,
+    messages: 1,
+  },
   { name: 'a hang-up before the first byte', answers: { DATA: hangUp }, kind: 'not_sent', messages: 0 },
   {
     name: 'a hang-up in the middle',

@@ -1,7 +1,7 @@
 /** Hands one message to the outgoing server and tells what is certain afterwards. */
 import { Readable } from 'node:stream';
 import type { Transporter } from 'nodemailer';
-import { timedOut, toServerFailure } from '../server/failures.ts';
+import { readableWords, timedOut, toServerFailure } from '../server/failures.ts';
 import type { ServerFailure } from '../types.ts';
 import { JournalError } from './journal.ts';
 import type { Outgoing } from './outgoing.ts';
@@ -133,10 +133,6 @@ function isAnswerToMessage({ code, command, responseCode = 0 }: SmtpError): bool
 
 /** One line of the server's own words, which say best why it refused. */
 function replyOf(error: SmtpError): string {
-  const text = error.response ?? 'refused';
-  const words = text
-    .replace(/[\p{C}\s]+/gu, ' ')
-    .trim()
-    .slice(0, 300);
+  const words = readableWords(error.response ?? 'refused');
   return INTERNATIONAL.test(error.recipient ?? '') ? `${NAME_REFUSED} (${words})` : words;
 }

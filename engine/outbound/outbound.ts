@@ -63,7 +63,9 @@ export function createOutbound(engine: Engine) {
   const sending = createSending({ engine, drafts, journal, intents, filing, workOn });
   const schedules = createSchedules({ engine, drafts, journal, intents, sending });
   const resends = createResends({ engine, journal, intents, sending });
-  const folders = createFolderChanges(engine);
+  const changesTried = (accountId: string) =>
+    Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
+  const folders = createFolderChanges({ engine, returns: changes, changesTried });
   const trash = createTrash({ engine, abandonChanges: changes.abandon });
   const snoozes = createSnoozes(engine, (accountId, messageId) => {
     // Where that cannot be noted, the message shows in the folder that it never left on the server.
@@ -102,12 +104,15 @@ export function createOutbound(engine: Engine) {
     lanes.set(accountId, { changes: changesLane, copies: copiesLane });
     // After a crash, or in a new store, what waits for the server has to be shown again.
     void copiesLane.start();
+    const finishDeletions = () => folders.finishDeletions(session).catch(() => {});
     session.onLooked(() => {
+      void finishDeletions();
       drafts.forgetDeleted(accountId, isLetterNeeded);
       if (drafts.seesLost(accountId)) void copiesLane.start();
     });
     session.onOnline(async () => {
       schedules.retry(accountId);
+      await finishDeletions();
       await changesLane.start();
       void copiesLane.start();
     });
@@ -142,7 +147,7 @@ export function createOutbound(engine: Engine) {
     const path = 'key' in task ? task.key : 'parent' in task ? task.parent : undefined;
     if (path !== undefined && isLocalPath(path)) return refuse('refused: the folder of imported mail stays as it is');
     // What the user sees in a folder should be what the server has there.
-    await Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
+    await changesTried(accountId);
     switch (task.op) {
       case 'empty_trash':
         imported.emptyTrash(accountId);

@@ -51,6 +51,18 @@ export function createWaitingChanges(db: Database) {
   const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
   const failed = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'failed' ORDER BY op_id`);
   const dismiss = db.prepare(`DELETE FROM change WHERE op_id = ? AND account_id = ? AND status = 'failed'`);
+  // What would take messages back into a folder that is being deleted.
+  const ofFolder = `status = 'held' AND account_id = ? AND json_extract(task_json, '$.to.custom') = ?`;
+  const hold = db.prepare(`UPDATE change SET status = 'held' WHERE op_id = ?`);
+  const release = db.prepare<[accountId: string, path: string], ChangeRow>(
+    `UPDATE change SET status = 'waiting' WHERE ${ofFolder} RETURNING *`,
+  );
+  const drop = db.prepare(`DELETE FROM change WHERE ${ofFolder}`);
+  const heldFolders = db
+    .prepare<[accountId: string], string>(
+      `SELECT DISTINCT json_extract(task_json, '$.to.custom') FROM change WHERE status = 'held' AND account_id = ?`,
+    )
+    .pluck();
   const byAccount = new Map<string, Map<number, WaitingChange>>();
   const byMessage = new Map<string, WaitingChange[]>();
 
@@ -70,9 +82,9 @@ export function createWaitingChanges(db: Database) {
   /** What the disk has no room for shows only when it is written down at the end: what is here follows it, never leads. */
   const writeDown = db.transaction((work: () => void) => work());
 
-  for (const row of waiting.all()) {
+  function restore(row: ChangeRow): WaitingChange {
     const { copies = [] } = JSON.parse(row.target_json) as { copies?: ServerCopy[] };
-    keep({
+    const change: WaitingChange = {
       opId: row.op_id,
       accountId: row.account_id,
       messageId: row.message_id,
@@ -81,8 +93,17 @@ export function createWaitingChanges(db: Database) {
       wasTried: true,
       looks: 0,
       ...(row.rule_id === null ? {} : { ruleId: row.rule_id }),
-    });
+    };
+    keep(change);
+    return change;
   }
+
+  function write({ accountId, messageId, task, places, ruleId }: NewChange): number {
+    const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places }), ruleId ?? null];
+    return Number(insert.run(...values).lastInsertRowid);
+  }
+
+  waiting.all().forEach(restore);
 
   return {
     /** An account was removed, or goes on under another id; on the disk that is done. Answers the changes that are gone. */
@@ -103,15 +124,16 @@ export function createWaitingChanges(db: Database) {
     add(changes: NewChange[]): void {
       const added: WaitingChange[] = [];
       writeDown(() => {
-        for (const change of changes) {
-          const { accountId, messageId, task, places, ruleId = null } = change;
-          const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places }), ruleId];
-          const opId = Number(insert.run(...values).lastInsertRowid);
-          added.push({ ...change, opId, wasTried: false, looks: 0 });
-        }
+        for (const change of changes) added.push({ ...change, opId: write(change), wasTried: false, looks: 0 });
       });
       for (const change of added) keep(change);
     },
+
+    /** Notes moves into a folder that are to be made only if it stays. Until then they are here for nobody. */
+    hold: (moves: NewChange[]): void => writeDown(() => moves.forEach((one) => hold.run(write(one)))),
+    release: (accountId: string, path: string): WaitingChange[] => release.all(accountId, path).map(restore),
+    drop: (accountId: string, path: string): void => void drop.run(accountId, path),
+    heldFolders: (accountId: string): string[] => heldFolders.all(accountId),
 
     /** They are done, or have failed and are told to whoever still waits for them. */
     remove(changes: WaitingChange[]): void {

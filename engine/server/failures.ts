@@ -1,6 +1,6 @@
 /** Puts what went wrong with a mail server into words and kinds that the rest of the program can act on. */
 import type { ProbeFailureKind } from '../../src/engine/events.ts';
-import { REFUSALS, type ServerFailureKind } from '../../src/engine/failures.ts';
+import { REFUSALS, withoutForgedMarkers, type ServerFailureKind } from '../../src/engine/failures.ts';
 import { type FailureCause, type NetworkFault, ServerFailure } from '../types.ts';
 
 /** The fields that the protocol libraries and Node.js put on their errors. */
@@ -208,10 +208,7 @@ function serverWords({ responseText, response }: LibraryError): string {
 
 /** What a server says, as one line that cannot pass for anything of ours. */
 export const readableWords = (text: string): string =>
-  text
-    .replace(/\p{C}|\s/gu, ' ')
-    .replaceAll('[tavren-', '(tavren-')
-    .replace(/\s+/g, ' ')
+  withoutForgedMarkers(text.replace(/[\p{C}\s]+/gu, ' '))
     // How long the server took is no part of what it says.
     .replace(/ \([\d.+ ]+ secs\)\.?\s*$/, '')
     .trim()

@@ -65,7 +65,7 @@ const KINDS: readonly (readonly [FailureKind, RegExp])[] = [
   ['unanswered', /^dispatch_failed\b|^request \d+ timed out/],
   ['unfinished', new RegExp(`^${UNFINISHED}`)],
   ['no_engine', /\bno live engine\b/],
-  ['not_written', /could not be recorded durably|journal_unreadable/],
+  ['not_written', /^[^:]*(?:could not be recorded durably|journal_unreadable)/],
   // The database's own words
   [
     'not_written',
@@ -93,6 +93,13 @@ const STOPPED_ENGINE = /^engine not running \(phase=\w+\)$/;
 /** "[tavren-tofu state=…]" and "[store-key-unavailable]" are for programs. */
 export const withoutMarkers = (words: string): string =>
   words.replaceAll(/\s*\[(?:tavren|store|engine|sidecar|send|notice)-[^\]]*\]/g, '');
+
+/** What others say, so that nothing in it passes for one of these: a server's "[send-uncertain]" decides nothing. */
+export const withoutForgedMarkers = (words: string): string =>
+  words.replaceAll(
+    /\[((?:tavren|store|engine|sidecar|send|notice|identity)-[^[\]]*)(\]?)/gi,
+    (_, marker: string, end: string) => `(${marker}${end && ')'}`,
+  );
 
 /** A sentence without the codes around it, which mean nothing to a user. */
 export function plainWords(words: string): string {
@@ -138,6 +145,8 @@ export const pushObstacle = (words: string): string | undefined =>
 export const REFUSALS = {
   folder_exists: 'refused: a folder with this name exists already',
   folder_name: 'refused: this cannot be the name of a folder',
+  /** Nor could it be asked again. */
+  lost_answer: 'offline: the connection was lost before the mail server said whether this was done',
   holds_folders: 'refused: this folder holds other folders',
   new_mail: 'refused: new mail has arrived in this folder',
   no_permission: 'refused: the mail server gives no permission for this',
@@ -157,7 +166,7 @@ export type RefusalCause =
 const CAUSES: readonly (readonly [RefusalCause, RegExp])[] = [
   ['system_folder', /^refused: .* is a system folder$/],
   ['imported_mail', /^refused: .*\bimported mail\b/],
-  ['scheduled', /scheduled to be sent/],
+  ['scheduled', new RegExp(`^${DRAFT_IS_SCHEDULED}`)],
   ['label', /gmail\b.*\blabel|\binvalid label|\blabel\b.*\bnot found/i],
   ['folder_missing', /\bno such folder\b/i],
   ['folder_exists', /\balready exists\b/i],
@@ -167,10 +176,10 @@ const CAUSES: readonly (readonly [RefusalCause, RegExp])[] = [
 
 /** The kind, or what more is known of a refusal. */
 export function failureCause(words: string): FailureKind | RefusalCause {
-  const kind = failureKind(words);
-  if (!['refused', 'not_found', 'unknown'].includes(kind)) return kind;
   const own = Object.entries(REFUSALS).find(([, sentence]) => words === sentence)?.[0] as RefusalCause | undefined;
-  return own ?? CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
+  const kind = failureKind(words);
+  if (own || !['refused', 'not_found', 'unknown'].includes(kind)) return own ?? kind;
+  return CAUSES.find(([, pattern]) => pattern.test(words))?.[0] ?? kind;
 }
 
 /** Before the sentence for a user when somebody else signed in with the provider, or nobody knows who. */

@@ -412,8 +412,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     sizeOfStagedFile: stagedFiles.sizeOf,
     letters,
     ledger,
-    async beforeHandOver(accountId, draftId) {
-      outbox.markSending(accountId, draftId);
+    async beforeHandOver(accountId, draftId, source) {
+      outbox.markSending(accountId, draftId, source === 'outbox');
       await drafts.markSending(accountId, draftId);
     },
     readJournal: reader.listUnfiledSends,

@@ -180,7 +180,9 @@ async function archiveOne(window: MailboxWindow, profile: MailboxProfile): Promi
   return figure('e until the row is gone, median', percentile(times, 0.5), 'ms', 32);
 }
 
-async function showNewMail({ application }: MailboxWindow, { server, changeable }: MailboxProfile): Promise<Figure> {
+async function showNewMail(window: MailboxWindow, { server, changeable }: MailboxProfile): Promise<Figure> {
+  const { application } = window;
+  await window.goToList();
   const times: number[] = [];
   for (let round = 0; round < TIMES; round++) {
     const subject = `Good morning ${round}`;

@@ -22,7 +22,7 @@ import {
 import type { ChildHandle, SpawnFn } from './childProcess.ts';
 import { ErrorOutputTail, formatStderrCause, stderrCauseLogLine } from './errorOutput.ts';
 import type { EngineEventFeed } from './eventFeed.ts';
-import { ENGINE_DIED, type PendingRequests, type Timers } from './requests.ts';
+import type { PendingRequests, Timers } from './requests.ts';
 import type { StoreKeySource } from './storeKey.ts';
 
 export type EnginePhase = 'stopped' | 'starting' | 'running' | 'backoff' | 'failed';
@@ -263,7 +263,7 @@ export class EngineLifecycle {
       if (this.#phase === 'starting') this.#spawn();
       return;
     }
-    this.#ports.requests.failPatient(ENGINE_DIED);
+    this.#ports.requests.failPatient();
     this.#afterDeath({ exitCode, startedAtMs: child.startedAtMs, errorOutput: child.errorOutput.end() });
   }
 

@@ -113,7 +113,11 @@ interface Waiter {
 }
 
 /** Why a request fails whose engine has ended: it does nothing more. */
-export const ENGINE_DIED = 'engine died';
+export class EngineDied extends Error {
+  constructor() {
+    super('engine died');
+  }
+}
 
 export class PendingRequests {
   readonly #waiters = new Map<number, Waiter>();
@@ -155,9 +159,9 @@ export class PendingRequests {
   }
 
   /** After the engine's death: the rest soon runs out of time, but whoever waits for a long task would do so for hours. */
-  failPatient(reason: string): void {
+  failPatient(): void {
     for (const [requestId, { timeoutMs }] of this.#waiters) {
-      if (timeoutMs >= PATIENT_MS) this.fail(requestId, new Error(reason));
+      if (timeoutMs >= PATIENT_MS) this.fail(requestId, new EngineDied());
     }
   }
 

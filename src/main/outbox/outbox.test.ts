@@ -237,6 +237,18 @@ test('a letter whose sender died is sent again only if it certainly never left',
   assert.equal(statusOf(await alive.list())['stayed'], 'queued');
 });
 
+test('an answer that another one has replaced never leaves, also where the new one is refused', async () => {
+  const { outbox, enqueue, list, letters, ask } = open();
+  await enqueue(letterOf('one'));
+  const stop = letters.begin('acc:a', 'one', 'leaving');
+  outbox.markSending('acc:a', 'one', false);
+  assert.equal((await list())[0]!.status, 'sending');
+  stop();
+  const [item] = await list();
+  assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
+  assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
+});
+
 test('a letter that was written on since is not sent as it was, until it is confirmed anew', async () => {
   const { outbox, enqueue, update, list, ask, clock } = open();
   await enqueue(letterOf('one'));

@@ -220,11 +220,18 @@ export function createOutbox(ports: OutboxPorts) {
       }
     },
 
-    /** Whoever sends it: if the program dies now, the letter must not look like one that never left. */
-    markSending(accountId: AccountId, draftId: string): void {
+    /**
+     * Whoever sends it: if the program dies now, the letter must not look like one that never left. What was confirmed
+     * elsewhere under the same draft takes the place of what waits here, whatever becomes of it.
+     */
+    markSending(accountId: AccountId, draftId: string, isFromHere = true): void {
       attempt('a send could not be marked', () => {
         const item = store.readRows().find(isOfDraft(accountId, draftId));
-        if (item) updateStatus({ id: item.id, status: 'sending' });
+        if (item && isFromHere) updateStatus({ id: item.id, status: 'sending' });
+        else if (item) {
+          outdate(item.id);
+          store.updateStatus({ id: item.id, status: 'sending' });
+        }
       });
     },
 

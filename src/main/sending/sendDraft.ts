@@ -22,7 +22,7 @@ import {
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
-import { ENGINE_DIED } from '../engine/requests.ts';
+import { EngineDied } from '../engine/requests.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { ConfirmedSend, ConfirmedSendLedger, NativeSend } from './confirmedSendLedger.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
@@ -41,7 +41,7 @@ export interface SendDraftDeps extends Consents {
   /** Whether the engine holds the account and may write to it. */
   hasAccount(accountId: string): boolean;
   /** Runs before the engine may hand the message to a mail server. */
-  beforeHandOver?: ((accountId: string, draftId: string) => Promise<void>) | undefined;
+  beforeHandOver?: ((accountId: string, draftId: string, source: ConfirmedSend['source']) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
   saved?: { remember(accountId: string, draftId: string, rfc822: string | LongText, sha256: string): void };
 }
@@ -106,7 +106,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       return refuse('pre_transport');
     }
     saved?.remember(accountId, draftId, rfc822, sha256);
-    await beforeHandOver?.(accountId, draftId);
+    await beforeHandOver?.(accountId, draftId, confirmed.source);
 
     const requestId = nextId();
     const intent = mintIntentPreviewToken(`${intentToken};sha256=${sha256}`);
@@ -115,7 +115,7 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     );
     if (answer instanceof Error) {
       // Its record of a send comes before the first byte.
-      const hasSentNothing = answer.message === ENGINE_DIED && letters.wasHandedOver(accountId, draftId) === false;
+      const hasSentNothing = answer instanceof EngineDied && letters.wasHandedOver(accountId, draftId) === false;
       // Otherwise it may have got the command and be sending.
       if (!hasSentNothing) return refuse('post_transport_uncertain');
       ledger.holdForReplay(confirmed);

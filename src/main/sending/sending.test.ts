@@ -6,7 +6,7 @@ import type { EngineEvent } from '../../engine/events.ts';
 import { DRAFT_IS_SCHEDULED, type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
-import { ENGINE_DIED } from '../engine/requests.ts';
+import { EngineDied } from '../engine/requests.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { createFakeWindow } from '../fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
@@ -218,14 +218,14 @@ test.for<{
   },
   {
     name: 'an engine that ended before it had begun to send',
-    send: () => Promise.reject(new Error(ENGINE_DIED)),
+    send: () => Promise.reject(new EngineDied()),
     // Tried without end, a letter that ends the engine would take it away from everything else.
     result: refused('pre_transport', ENGINE_STOPPED_BEFORE),
     isHeld: true,
   },
   {
     name: 'an engine that ended while it was sending',
-    send: () => Promise.reject(new Error(ENGINE_DIED)),
+    send: () => Promise.reject(new EngineDied()),
     result: refused('post_transport_uncertain'),
     isHeld: false,
     hasRecord: true,

@@ -15,7 +15,7 @@ import type { Letters } from '../letters/letters.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
-import type { ConfirmedSendLedger } from './confirmedSendLedger.ts';
+import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { createConfirmIntentHandler, type ConfirmIntentDeps, type ConfirmOptions } from './confirmIntent.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
 import { registerSendResolveIpc } from './resolveSend.ts';
@@ -40,7 +40,7 @@ export interface SendingPorts {
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   sizeOfStagedFile(sha256: string): number | undefined;
   /** Runs before the engine may hand the message to a mail server. */
-  beforeHandOver?(accountId: string, draftId: string): Promise<void>;
+  beforeHandOver?(accountId: string, draftId: string, source: ConfirmedSend['source']): Promise<void>;
   readJournal(): Promise<ListUnfiledSendsResult>;
   /** Puts the message of a letter in the outbox into a page's request, which only names it. */
   completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string };

@@ -2,6 +2,7 @@
  * What a dialog window shows. These functions run inside that window, where nothing else does: the host sends their
  * source text, so each may use nothing from outside itself. Texts are set as text, never as markup.
  */
+import type { ScreenPlace } from './shellWorld.ts';
 
 export interface MessageBoxView {
   type: 'none' | 'info' | 'question' | 'warning' | 'error';
@@ -42,7 +43,8 @@ export interface FileBoxView {
 }
 
 /** What the dialog window tells the host. */
-export type DialogMessage =
+export type DialogMessage = { clicked?: ScreenPlace } & DialogWords;
+type DialogWords =
   | { kind: 'answer'; response: number; isChecked: boolean }
   | { kind: 'list'; path: string }
   | { kind: 'chosen'; folder: string; names: string[] }
@@ -51,7 +53,7 @@ export type DialogMessage =
 
 /** What both kinds of dialog draw with; `prepareDialog` leaves it in the dialog's window. */
 export interface DialogTools {
-  tell(message: DialogMessage): void;
+  tell(message: DialogWords): void;
   make<Tag extends keyof HTMLElementTagNameMap>(
     tag: Tag,
     className?: string,
@@ -110,8 +112,11 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
   document.documentElement.classList.toggle('dark', isDark);
   document.body.removeAttribute('bgcolor');
   window.addEventListener('contextmenu', (event) => event.preventDefault());
+  let clicked: { x: number; y: number } | undefined;
+  window.addEventListener('pointerdown', ({ screenX: x, screenY: y }) => (clicked = { x, y }), true);
+  window.addEventListener('keydown', () => (clicked = undefined), true);
   globalThis.__tavrenDialogTools = {
-    tell: (message) => __tavrenDialogPost(JSON.stringify(message)),
+    tell: (message) => __tavrenDialogPost(JSON.stringify({ ...message, clicked })),
     make(tag, className = '', text = '') {
       const made = document.createElement(tag);
       made.className = className;

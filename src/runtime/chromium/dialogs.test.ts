@@ -89,6 +89,21 @@ test('whoever turns to the window below a question has the question in front aga
   await until('the page takes clicks again', async () => String(await window.contents.runScript('seen')) === 'click');
 });
 
+test('the second click of a double click on an answer reaches nothing below the question', async () => {
+  await window.contents.runScript('seen.length = 0');
+  for (const pauseS of ['0.06', '0.15', '0.25']) {
+    const answer = ask('Double', window);
+    await inFront('Double');
+    await sleep(400);
+    const onSend = ['mousemove', '--window', '%1', '415', '107'];
+    await xdotool('getactivewindow', ...onSend, 'click', '1', 'sleep', pauseS, 'click', '1');
+    assert.equal((await answer).response, 0);
+    await inFront('Below');
+  }
+  await xdotool('key', 'a');
+  await until('the page has the key', async () => String(await window.contents.runScript('seen')) === 'keydown');
+});
+
 test('a question that lies behind another window comes to the front when the next one waits for it', async () => {
   const bounds = { x: 0, y: 0, width: 1200, height: 800 };
   const other = await desktop.createWindow({ title: 'Other', bounds, backgroundColor: '#fff', bridge: true });

@@ -26,6 +26,7 @@ import { navigate } from './navigate.ts';
 import { drawPrintBox, PRINT_STYLE } from './printDialogPage.ts';
 import type { PrintChoice, PrintQueues } from './printQueues.ts';
 import type { RunProgram } from './programs.ts';
+import type { ScreenPlace } from './shellWorld.ts';
 import { callSource } from './source.ts';
 import { startPage } from './startPage.ts';
 import type { Windows } from './windows.ts';
@@ -175,6 +176,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const below = parent && windows.pageOf(parent)?.session();
     const ignoreInput = (ignore: boolean) => below?.tell('Input.setIgnoreInputEvents', { ignore });
     ignoreInput(true);
+    let clicked: ScreenPlace | undefined;
     try {
       await session.send('Runtime.enable');
       await session.send('Runtime.addBinding', { name: '__tavrenDialogPost' });
@@ -192,7 +194,11 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         session,
         draw,
         onMessage: (listener) =>
-          void session.on('Runtime.bindingCalled', ({ payload }) => listener(JSON.parse(payload) as DialogMessage)),
+          void session.on('Runtime.bindingCalled', ({ payload }) => {
+            const message = JSON.parse(payload) as DialogMessage;
+            clicked = message.clicked;
+            listener(message);
+          }),
         async fit(wanted) {
           const height = Math.min(wanted, (display?.height ?? 900) - 40);
           await browser.send('Browser.setWindowBounds', { windowId, bounds: { height } });
@@ -207,7 +213,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       stopClosed();
       ignoreInput(false);
       // The next key is meant for the page, which may be busy, or hang.
-      await Promise.race([uncover?.(), delay(LONGEST_UNCOVER_MS)]);
+      await Promise.race([uncover?.(clicked), delay(LONGEST_UNCOVER_MS)]);
       browser.tell('Target.closeTarget', { targetId });
       // It would come in front of the next question.
       if (parent && !parent.isDestroyed() && waitingCount === 0) parent.focus();

@@ -31,6 +31,11 @@ export type ShellMessage =
       linkUrl: string;
     };
 
+export interface ScreenPlace {
+  x: number;
+  y: number;
+}
+
 /** What the host asks of the shell in the top frame. */
 export interface Shell {
   setMenuBar(menu: number, entries: MenuEntry[]): void;
@@ -38,8 +43,11 @@ export interface Shell {
   openByKey(press: KeyPress): void;
   popup(menu: number, entries: MenuEntry[], x: number, y: number): void;
   reportPaint(): void;
-  /** A covered page stays visible and takes neither clicks nor keys. */
-  cover(isCovered: boolean): void;
+  /**
+   * A covered page stays visible and takes neither clicks nor keys. A click that has uncovered it, at a place on the screen,
+   * may be the first of a double click, whose second was meant for what is gone.
+   */
+  cover(isCovered: boolean, clicked?: ScreenPlace): void;
   selectWord(): void;
   copy(text: string): boolean;
 }
@@ -243,14 +251,26 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   // Once it is told to ignore input, the browser does not even say that the user turned to the window.
   const shield = document.createElement('tavren-shield');
   shield.style.cssText = 'all: initial; position: fixed; inset: 0; z-index: 2147483647';
+  const SECOND_CLICK_MS = 500;
+  /** A hand that clicks twice does not keep quite still. */
+  const STILL_PX = 10;
+  let lifting: ReturnType<typeof setTimeout> | undefined;
+  let clickedAt: ScreenPlace | undefined;
   function refuse(event: Event) {
-    if (!shield.isConnected || !event.isTrusted) return;
+    // A key presses a button without a pointer.
+    const isByKey = KEY_EVENTS.includes(event.type) || (event.type === 'click' && (event as MouseEvent).detail === 0);
+    if (!shield.isConnected || !event.isTrusted || (lifting && isByKey)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    if (lifting) return;
     if (event.type === 'pointerdown' || event.type === 'keydown') tell({ kind: 'covered' });
   }
   const POINTER = 'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu dragover drop';
   for (const name of [...POINTER.split(' '), ...KEY_EVENTS]) window.addEventListener(name, refuse, true);
+
+  shield.addEventListener('pointermove', ({ screenX, screenY }) => {
+    if (lifting && clickedAt && Math.hypot(screenX - clickedAt.x, screenY - clickedAt.y) > STILL_PX) shield.remove();
+  });
 
   // ----------------------------------------------------------------------------------------- menus
 
@@ -269,9 +289,13 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
     reportPaint() {
       requestAnimationFrame(() => setTimeout(() => tell({ kind: 'painted' })));
     },
-    cover(isCovered) {
+    cover(isCovered, clicked) {
       listenInFrame();
+      clearTimeout(lifting);
+      lifting = undefined;
+      clickedAt = clicked;
       if (isCovered) document.documentElement.append(shield);
+      else if (clicked) lifting = setTimeout(() => shield.remove(), SECOND_CLICK_MS);
       else shield.remove();
     },
     selectWord() {

@@ -7,7 +7,7 @@ import { ignoreGone } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { startFileDrag } from './fileDrag.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
-import type { ShellMessage } from './shellWorld.ts';
+import type { ScreenPlace, ShellMessage } from './shellWorld.ts';
 import { createTargets, type Place, type Target } from './targets.ts';
 
 export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' | 'onStay'> {
@@ -34,7 +34,7 @@ interface OpenWindow {
   detach(): void;
   close(): void;
   minimize(): void;
-  cover(onTurnedTo: () => void): () => Promise<unknown>;
+  cover(onTurnedTo: () => void): (clicked?: ScreenPlace) => Promise<unknown>;
 }
 
 export const DEFAULT_SIZE = { width: 1280, height: 800 };
@@ -214,12 +214,13 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       minimize: () => void setBounds({ windowState: 'minimized' }).then(readBounds).catch(ignoreGone),
       cover(listener) {
         // A page that goes or comes meanwhile is not covered.
-        const show = (isCovered: boolean) => page.shell('cover', isCovered).catch(() => {});
+        const show = (...how: [isCovered: boolean, clicked?: ScreenPlace]) =>
+          page.shell('cover', ...how).catch(() => {});
         onTurnedTo = listener;
         void show(true);
-        return () => {
+        return (clicked) => {
           onTurnedTo = undefined;
-          return show(false);
+          return show(false, clicked);
         };
       },
       close() {

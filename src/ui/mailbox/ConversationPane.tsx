@@ -172,7 +172,7 @@ function OpenConversation(props: OpenConversationProps) {
           key={open.threadId}
           starred={row.starred}
           read={!row.unread}
-          pinned={isMarked(row, 'pinned')}
+          pinned={isMarked(row, 'pinned', mailbox.pinFolderOf(row.threadId))}
           composeOnly={triage.isReadOnly(open.accountId)}
           gmailShortcuts={props.gmailShortcuts}
           actions={{

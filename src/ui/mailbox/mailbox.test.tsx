@@ -22,6 +22,7 @@ import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
 import type { UnifiedFolderItem } from './folders/folderModel.ts';
+import { toasts } from '../toast/toasts.ts';
 import { memoryOfPage } from './threadList/listPrefs.ts';
 import type { DeviceMark } from './triage/mailActions.ts';
 import { createMailbox } from './mailbox.ts';
@@ -360,13 +361,17 @@ test('what follows is the same whatever put the mail away, and nothing follows w
   }
 });
 
-test('pins, mutes and VIPs are turned on for all, and off where all have them', () => {
+test('pins, mutes and VIPs are turned on for all, and off where all have them', async () => {
   const sent: string[] = [];
-  installTestBridge();
-  const { triage, listed, state } = createMailbox(getBridge().live, async ({ request_id, task }) => {
-    sent.push(task.op);
-    return { accepted: true, requestId: request_id };
-  });
+  const labels = ['sent' as const, { custom: 'Projects' }];
+  installTestBridge({ [IPC.getThread]: () => exampleHeader('far', { labels }) });
+  const { triage, listed, state, visit, pinFolderOf } = createMailbox(
+    getBridge().live,
+    async ({ request_id, task }) => {
+      sent.push(task.op);
+      return { accepted: true, requestId: request_id };
+    },
+  );
   const participants = [{ display_name: null, email: 'ada@a.example' }];
   const rows = ['t', 'u'].map((threadId) => threadRowFromHeader(exampleHeader(threadId, { participants })));
   listed.set({ rows, shown: rows, statusByAccount: {} });
@@ -381,6 +386,13 @@ test('pins, mutes and VIPs are turned on for all, and off where all have them', 
   state.select({ item: { role: 'archive', key: 'archive' } as UnifiedFolderItem, accountId: null });
   triage.run('pin', ['t']);
   assert.deepEqual([marked('pinned', 'archive'), marked('pinned')], ['t', ''], 'a pin is its folder’s');
+  await visit('far');
+  triage.run('pin', ['far']);
+  const far = threadRowFromHeader(exampleHeader('far'));
+  const places = ['archive', 'Projects'].map((folderKey) => memoryOfPage().isMarked(far, 'pinned', folderKey));
+  assert.deepEqual([...places, pinFolderOf('far')], [false, true, 'Projects'], 'where the list does not have it');
+  triage.run('vip', ['far'], { isOn: true });
+  assert.equal(toasts.snapshot().at(-1)?.message, 'This mail names no sender.');
   assert.deepEqual(sent, []);
 });
 

@@ -5,6 +5,8 @@
 import { createMessageBodyPool, type MessageBodyPool } from '../../data/live/messageBody.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { firstToLeave } from '../../engine/leaving.ts';
+import { folderKey } from '../../engine/mail.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge, type TavrenBridge } from '../bridge/bridge.ts';
@@ -44,6 +46,8 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   const listed = createStore<Listed>({ rows: [], shown: [], statusByAccount: {} });
   /** The open conversation where no list has it. */
   const visitor = createStore<ThreadRowVM | null>(null);
+  /** The folders in which the latest of them lies. */
+  let visited: { threadId: string; folders: string[] } | undefined;
   const wantedAnswer = createStore<{ threadId: string; id: ResponseId } | null>(null);
   /** Opened only to be answered: it is drawn when its answer is there, which covers it. */
   const answeredUnread = createStore<string | null>(null);
@@ -90,6 +94,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     // Whatever was opened or chosen meanwhile is what the user looks at.
     if (!isStillWanted()) return true;
     const row = threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') });
+    visited = { threadId, folders: header.labels.map(folderKey) };
     openRow(row, isByUser, messageId, isByUser);
     return true;
   }
@@ -107,7 +112,13 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     else close();
   }
 
-  const folderKey = () => folderKeyOfScope(state.snapshot().selection);
+  /** The folder that keeps a conversation's pin: the list's, or where that does not have it, the one in which it lies. */
+  function pinFolderOf(threadId: string): string {
+    const listFolder = folderKeyOfScope(state.snapshot().selection);
+    if (visited?.threadId !== threadId || listedRow(threadId) || visited.folders.includes(listFolder))
+      return listFolder;
+    return firstToLeave(visited.folders, (key) => key) ?? listFolder;
+  }
 
   const triage = createTriage({
     tasks,
@@ -146,8 +157,9 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       }),
     onReturn: list.awaitReturn,
     deviceMarks: {
-      isMarked: (thread, mark) => memoryOfPage().isMarked(thread, mark, folderKey()),
-      mark: (threads, mark, isOn) => memoryOfPage().mark(threads, mark, isOn, folderKey()),
+      isMarked: (thread, mark) => memoryOfPage().isMarked(thread, mark, pinFolderOf(thread.threadId)),
+      // Several are always of the list.
+      mark: (threads, mark, isOn) => memoryOfPage().mark(threads, mark, isOn, pinFolderOf(threads[0]?.threadId ?? '')),
     },
     activeAccountId: () => dataAccountId,
     capabilitiesOf: (accountId) => accounts.find((account) => account.accountId === accountId)?.capabilities,
@@ -199,6 +211,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     preparation,
     pool,
     rowOf,
+    pinFolderOf,
     openRow,
     visit,
     close,

@@ -69,6 +69,7 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
       thread_id: threadId,
       account_id: 'ada',
       participants: [],
+      labels: [],
       unread_count: 0,
     }),
     async [IPC.accountsRemove](name: string) {

@@ -5,7 +5,7 @@ import type { EngineEvent, EventOf } from '../../../engine/events.ts';
 import { IDENTITY_MARKERS } from '../../../engine/failures.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../../engine/ports.ts';
-import { ENGINE_DIED } from '../../engine/requests.ts';
+import { EngineDied } from '../../engine/requests.ts';
 import { isMailboxAddress } from '../../../shared/mailboxAddress.ts';
 import { isSafeAuthorizeUrl } from './authorizeUrl.ts';
 import type { StandaloneConfigOptions, StandaloneOAuthConfig } from './clientConfig.ts';
@@ -119,4 +119,4 @@ export async function connectStandalone(
 }
 
 const hasEngineDied = (error: unknown) =>
-  error instanceof Error && [error, error.cause].some((each) => each instanceof Error && each.message === ENGINE_DIED);
+  error instanceof EngineDied || (error instanceof Error && error.cause instanceof EngineDied);

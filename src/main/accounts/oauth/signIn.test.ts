@@ -10,7 +10,7 @@ import type { AccountConfig } from '../../../engine/accounts.ts';
 import type { ClientCommand } from '../../../engine/commands.ts';
 import type { EngineEvent } from '../../../engine/events.ts';
 import { EngineEventFeed } from '../../engine/eventFeed.ts';
-import { ENGINE_DIED } from '../../engine/requests.ts';
+import { EngineDied } from '../../engine/requests.ts';
 import type { EngineSupervisor } from '../../engine/supervisor.ts';
 import { createFakeDesktop } from '../../fakeDesktop.ts';
 import { createFakeCipher } from '../../secrets/fakeCipher.ts';
@@ -229,7 +229,7 @@ const failures: [name: string, fail: (app: ReturnType<typeof open>) => unknown, 
     'an engine that dies behind the page',
     (app) => {
       app.showPage();
-      app.round().fail(new Error(ENGINE_DIED));
+      app.round().fail(new EngineDied());
     },
     refused('engine_unavailable', 'The mail engine did not answer'),
   ],
@@ -238,7 +238,7 @@ const failures: [name: string, fail: (app: ReturnType<typeof open>) => unknown, 
     (app) => {
       app.showPage();
       app.saveTokens();
-      app.round().fail(new Error(ENGINE_DIED));
+      app.round().fail(new EngineDied());
     },
     refused('engine_unavailable', 'The mail engine did not answer'),
   ],

@@ -77,10 +77,11 @@ test('an invitation that came as a file is fetched again when there is a connect
   });
   await screen.findByText(/the invitation shows when you’re back online/);
   isOnline = true;
-  // What listens for it does so after the words are shown.
-  await act(async () => {});
-  act(() => void window.dispatchEvent(new Event('online')));
-  await screen.findByRole('heading', { name: 'Launch' });
+  // What listens for it does so some time after the words are shown.
+  await waitFor(() => {
+    act(() => void window.dispatchEvent(new Event('online')));
+    assert.ok(screen.queryByRole('heading', { name: 'Launch' }));
+  });
   const button = screen.getByRole('button', { name: 'Maybe' });
   for (let clicks = 0; clicks < 2; clicks++) fireEvent.click(button);
   await screen.findByText('You replied tentative. It waits.');

@@ -30,6 +30,7 @@ const SENTENCES: Partial<Record<RefusalCause | FailureKind, string | ((noun: Fol
   no_permission: UNCHANGEABLE,
   read_only: UNCHANGEABLE,
   offline: 'This needs a connection to the mail server, and there is none right now.',
+  lost_answer: 'The connection was lost. The list of folders shows whether this was done once it is back.',
   tls: 'This needs a safe connection to the mail server, and there is none right now.',
   auth_required: 'The mail server refuses the sign-in: check this mailbox in Accounts.',
   throttled: BUSY,

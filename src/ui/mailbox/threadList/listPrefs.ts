@@ -22,7 +22,8 @@ import {
 import { normalizeVipEmail, readVipSenders, toggleVipSender, writeVipSenders } from '../viewPrefs/vipSenders.ts';
 import { readFolderListFilter, writeFolderListFilter, type FolderListFilter } from './listFilters.ts';
 
-export type IsMarked = (thread: MarkedThread, mark: DeviceMark) => boolean;
+/** Without a folder, a pin is that of the list's. */
+export type IsMarked = (thread: MarkedThread, mark: DeviceMark, folderKey?: string) => boolean;
 
 export interface ListPrefs {
   sort: ThreadListSort;
@@ -146,7 +147,7 @@ export function useListPrefs(accountIds: readonly AccountId[], folderKey: string
       sort,
       filter,
       query: { ...(sort !== 'date' && { sort }), ...(filter !== 'all' && { filter }), vipEmails },
-      isMarked: (thread, mark) => isMarked(thread, mark, folderKey),
+      isMarked: (thread, mark, inFolder = folderKey) => isMarked(thread, mark, inFolder),
       pinnedFirst(rows) {
         const pinned = new Set(ids.flatMap((id) => memory.pins.of(id, folderKey)));
         const listed = rows.flatMap(({ threadId }) => (pinned.has(threadId) ? [threadId] : []));

@@ -60,7 +60,10 @@ export function createThreadListState() {
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
     },
-    toggleId: (threadId: string) => change({ selected: toggleId(snapshot().selected, threadId), anchorId: threadId }),
+    toggleId(threadId: string): void {
+      const selected = toggleId(snapshot().selected, threadId);
+      change({ selected, anchorId: selected.size > 0 ? threadId : null });
+    },
     /** From the anchor, or the cursor, to the given row. */
     selectRange(rowIds: readonly string[], threadId: string): void {
       const { anchorId, cursorId } = snapshot();

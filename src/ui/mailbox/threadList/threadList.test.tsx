@@ -295,6 +295,15 @@ test('what is selected is changed together, in the order of the list', () => {
   assert.equal(selected(), '');
 });
 
+test('what was taken out of the selection again begins no range', () => {
+  const list = createThreadListState();
+  const rowIds = Array.from('abcde');
+  for (const threadId of ['a', 'a']) list.toggleId(threadId);
+  list.moveTo('d', true);
+  list.selectRange(rowIds, 'e');
+  assert.deepEqual([...list.snapshot().selected], ['d', 'e']);
+});
+
 test('a dragged row takes the selection along when it belongs to it, and a read-only mailbox keeps its mail', () => {
   const isReadOnly = (accountId: string) => accountId === 'acc:b';
   show([row('a'), row('b'), row('c', { accountId: 'acc:b' })], { isReadOnly });

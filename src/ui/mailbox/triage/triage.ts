@@ -32,6 +32,8 @@ export interface TriagePorts extends ThreadChangesPorts {
   };
 }
 
+const NO_SENDER = 'This mail names no sender.';
+
 /** As much of a conversation as is known of those that no list has loaded. */
 export type MarkedThread = Pick<ThreadRowVM, 'threadId' | 'accountId' | 'fromEmail'>;
 
@@ -60,6 +62,7 @@ export function createTriage(ports: TriagePorts) {
     isOneRun: boolean,
   ): Promise<void> {
     const { change: changeOf, marks, toggles } = MAIL_ACTIONS[id];
+    if (marks === 'vip' && !threadIds.some((threadId) => markedThread(threadId).fromEmail)) return sayOnce(NO_SENDER);
     const isOn = details.isOn ?? !(toggles && threadIds.every((threadId) => isAlready(threadId, toggles)));
     const remember = marks && ((ids: readonly string[]) => ports.deviceMarks.mark(ids.map(markedThread), marks, isOn));
     if (!changeOf) return void remember?.(threadIds);
