@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { FolderTreeNode } from '../../../data/threadLists.ts';
+import type { LabelCatalogKind } from '../../../data/readerPort.ts';
+import type { FolderDiscoveryMeta, FolderTreeNode } from '../../../data/threadLists.ts';
 import type { EngineEvent } from '../../../engine/events.ts';
 import { createFakeBridge } from '../../bridge/developmentBridge.ts';
 import { FOLDER_TREE_REFRESH_DEBOUNCE_MS, useFolderTree, useFolderTreesForAccounts } from './folderTrees.ts';
@@ -22,6 +23,8 @@ const folder = (key: string): FolderTreeNode => ({
 /** What each mailbox answers: its folders, or a failure. */
 let mailboxes: Record<string, string[] | Error> = {};
 let counts: unknown[] | Error = [];
+let catalogKind: LabelCatalogKind = 'gmail';
+let discovery: FolderDiscoveryMeta | null = null;
 let reads: string[] = [];
 let listeners = new Set<(event: EngineEvent) => void>();
 
@@ -36,6 +39,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   [mailboxes, counts, reads, listeners] = [{}, [], [], new Set()];
+  [catalogKind, discovery] = ['gmail', null];
   const bridge = createFakeBridge();
   const live: Partial<typeof bridge.live> = {
     async foldersForAccount(accountId) {
@@ -48,10 +52,10 @@ beforeEach(() => {
       return () => void listeners.delete(listener);
     },
     listSnoozed: async () => [{ messageId: 'm', wakeMs: 1 }],
-    folderDiscoveryForAccount: async () => null,
+    folderDiscoveryForAccount: async () => discovery,
     async listLabelCatalog(accountId) {
       reads.push(`catalog ${accountId}`);
-      return answer(accountId === 'broken' ? new Error('busy') : { kind: 'gmail', labels: [] });
+      return answer(accountId === 'broken' ? new Error('busy') : { kind: catalogKind, labels: [] });
     },
     async viewCountsForAccount(accountId) {
       reads.push(`views ${accountId}`);
@@ -151,6 +155,18 @@ test('costly counts are read once for a burst, and a mailbox’s kind once for a
   emit('broken');
   await pass(1);
   assert.deepEqual(reads.slice(4), ['catalog broken', 'views a']);
+});
+
+test('what a new mailbox is shows as soon as its folders are known', async () => {
+  catalogKind = 'none';
+  const { result } = renderHook(() => useSidebarAccountMeta(['a']));
+  await pass(1);
+  assert.equal(result.current['a']?.labelCatalogKind, 'none');
+  catalogKind = 'gmail';
+  discovery = { discoveredAtMs: 1, systemCount: 5, labelCount: 0, attemptedAtMs: 1, lastErrorClass: null };
+  emit('a');
+  await pass(1000);
+  assert.equal(result.current['a']?.labelCatalogKind, 'gmail');
 });
 
 test('tabs of the Inbox have no counts until they are known, and none after a failure', async () => {

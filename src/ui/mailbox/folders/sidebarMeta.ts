@@ -27,12 +27,30 @@ export const CATALOG_RETRY_MS = 60_000;
 const NOTHING_KNOWN: SidebarAccountMetas = {};
 const unread = () => undefined;
 
-async function readLabelCatalogKind(accountId: AccountId): Promise<LabelCatalogKind | undefined> {
-  try {
-    return (await getBridge().live.listLabelCatalog(accountId)).kind;
-  } catch {
-    return undefined;
-  }
+interface CatalogRead {
+  kind: Promise<LabelCatalogKind | undefined>;
+  /** It is asked for again from then on. */
+  retryAtMs?: number;
+}
+
+function readLabelCatalogKind(accountId: AccountId): CatalogRead {
+  const { live } = getBridge();
+  const ask = async () => {
+    const [{ kind }, discovery] = await Promise.all([
+      live.listLabelCatalog(accountId),
+      live.folderDiscoveryForAccount(accountId).catch(unread),
+    ]);
+    // Before its folders are known, a mailbox at Google looks like any other.
+    if (kind === 'none' && !discovery?.discoveredAtMs) read.retryAtMs = 0;
+    return kind;
+  };
+  const read: CatalogRead = {
+    kind: ask().catch(() => {
+      read.retryAtMs = Date.now() + CATALOG_RETRY_MS;
+      return undefined;
+    }),
+  };
+  return read;
 }
 
 async function readSidebarAccountMeta(
@@ -56,18 +74,11 @@ async function readSidebarAccountMeta(
 
 /** An account's kind never changes, so it is asked for once, and again only some time after a failure. */
 function createCatalogKinds() {
-  const reads = new Map<AccountId, { kind: Promise<LabelCatalogKind | undefined>; failedAtMs?: number }>();
+  const reads = new Map<AccountId, CatalogRead>();
   return (accountId: AccountId) => {
     const known = reads.get(accountId);
-    if (known && !(known.failedAtMs !== undefined && Date.now() - known.failedAtMs >= CATALOG_RETRY_MS)) {
-      return known.kind;
-    }
-    const read: { kind: Promise<LabelCatalogKind | undefined>; failedAtMs?: number } = {
-      kind: readLabelCatalogKind(accountId).then((kind) => {
-        if (kind === undefined) read.failedAtMs = Date.now();
-        return kind;
-      }),
-    };
+    if (known && !(known.retryAtMs !== undefined && Date.now() >= known.retryAtMs)) return known.kind;
+    const read = readLabelCatalogKind(accountId);
     reads.set(accountId, read);
     return read.kind;
   };
