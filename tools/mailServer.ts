@@ -8,7 +8,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { connect, createServer, type AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { SMTPServer } from 'smtp-server';
+import { SMTPServer, type SMTPServerOptions } from 'smtp-server';
 
 export interface SentMail {
   from: string;
@@ -180,10 +180,15 @@ export function makeCertificate(folder: string): void {
   if (made.status !== 0) throw new Error(`openssl made no certificate: ${made.stderr.toString()}`);
 }
 
-async function startCatcher(sent: SentMail[], accept: MailServerOptions['acceptOutgoing']) {
+/** Takes mail from anybody, unless the options ask for a login. */
+export async function startCatcher(
+  sent: SentMail[],
+  accept: MailServerOptions['acceptOutgoing'],
+  port = 0,
+  options: SMTPServerOptions = { authOptional: true, disabledCommands: ['STARTTLS', 'AUTH'] },
+) {
   const catcher = new SMTPServer({
-    authOptional: true,
-    disabledCommands: ['STARTTLS', 'AUTH'],
+    ...options,
     onData(stream, session, done) {
       const chunks: Buffer[] = [];
       stream.on('data', (chunk: Buffer) => chunks.push(chunk));
@@ -202,7 +207,7 @@ async function startCatcher(sent: SentMail[], accept: MailServerOptions['acceptO
   });
   // A sender that is killed in mid-sentence is no fault of the server.
   catcher.on('error', () => {});
-  await new Promise<void>((done) => catcher.listen(0, '127.0.0.1', done));
+  await new Promise<void>((done) => catcher.listen(port, '127.0.0.1', done));
   return {
     port: (catcher.server.address() as AddressInfo).port,
     close: () => new Promise<void>((done) => catcher.close(() => done())),

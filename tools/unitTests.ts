@@ -14,6 +14,7 @@ export const unitTestsNamed = (name: string): string[] =>
 const SERVERS: ReadonlySet<string> = new Set([
   'tools/calendarServers.ts',
   'tools/engineProcess.ts',
+  'tools/gmail/gmailServer.ts',
   'tools/mailServer.ts',
   'tools/providers/providers.ts',
   'tools/screen.ts',
