@@ -13,6 +13,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   engine: async () => (await import('./bench/engine.ts')).benchEngine(),
   reader: async () => (await import('./bench/reader.ts')).benchReader(),
   lists: async () => (await import('./bench/lists.ts')).benchLists(),
+  labels: async () => (await import('./bench/labels.ts')).benchLabels(),
   notifications: async () => (await import('./bench/notifications.ts')).benchNotifications(),
   print: async () => (await import('./bench/print.ts')).benchPrint(),
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),

@@ -183,7 +183,7 @@ export function makeCertificate(folder: string): void {
 /** Takes mail from anybody, unless the options ask for a login. */
 export async function startCatcher(
   sent: SentMail[],
-  accept: MailServerOptions['acceptOutgoing'],
+  accept: ((mail: SentMail, user?: string) => string | undefined) | undefined,
   port = 0,
   options: SMTPServerOptions = { authOptional: true, disabledCommands: ['STARTTLS', 'AUTH'] },
 ) {
@@ -199,7 +199,7 @@ export async function startCatcher(
           to: session.envelope.rcptTo.map(({ address }) => address),
           data: Buffer.concat(chunks).toString('latin1'),
         };
-        const refusal = accept?.(mail);
+        const refusal = accept?.(mail, session.user);
         if (refusal === undefined) sent.push(mail);
         done(refusal === undefined ? null : Object.assign(new Error(refusal), { responseCode: 554 }));
       });

@@ -5,6 +5,7 @@
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { GoogleMailbox } from './gmail/googleMailbox.ts';
 import type { MailServer } from './mailServer.ts';
 import { createRandom } from './random.ts';
 
@@ -368,6 +369,27 @@ export function fillMaildir(server: MailServer, user: string, messages: Iterable
   if (subscribed.length > 0) subscribe(root, subscribed);
   // Started as root, the server runs as the owner of its folder.
   if (process.getuid?.() === 0) spawnSync('chown', ['-R', `--reference=${server.folder}`, join(server.folder, 'mail')]);
+}
+
+const GOOGLE_LABELS: Record<string, string[]> = {
+  INBOX: ['\\Inbox'],
+  Sent: ['\\Sent'],
+  Drafts: ['\\Draft'],
+  Junk: ['\\Spam'],
+  Trash: ['\\Trash'],
+  Archive: [],
+};
+
+export function fillGoogleMailbox(mailbox: GoogleMailbox, messages: Iterable<SampleMessage>): void {
+  for (const { folder, isRead, isStarred, isAnswered, receivedMs, source } of messages) {
+    const marks: [string, boolean][] = [
+      ['\\Seen', isRead],
+      ['\\Flagged', isStarred],
+      ['\\Answered', isAnswered],
+    ];
+    const flags = marks.filter(([, isSet]) => isSet).map(([flag]) => flag);
+    mailbox.add(Buffer.from(source), { labels: GOOGLE_LABELS[folder] ?? [folder], flags, receivedMs });
+  }
 }
 
 /** Without it, folders count as hidden by their user. */

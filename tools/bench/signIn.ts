@@ -6,7 +6,7 @@ import type { AccountConfig } from '../../src/engine/accounts.ts';
 import { Application } from '../application.ts';
 import { buildApplication } from '../build.ts';
 import { startProviders, type Providers } from '../providers/providers.ts';
-import { fillMaildir, generateMessages } from '../sampleMail.ts';
+import { fillGoogleMailbox, generateMessages } from '../sampleMail.ts';
 import { startScreen } from '../screen.ts';
 import { figure, percentile, type Figure } from './figure.ts';
 import { buildHost, paintApplication, ROWS_PAINTED } from './starts.ts';
@@ -22,7 +22,7 @@ export async function benchSignIn(): Promise<Figure[]> {
   const screen = await startScreen();
   providers.forkOptions.env!['DISPLAY'] = screen.display;
   try {
-    fillMaildir(providers.google.mail, 'alice', generateMessages(MESSAGES));
+    fillGoogleMailbox(providers.google.mail.mailbox('alice'), generateMessages(MESSAGES));
     const bench = { host, providers, folder };
     return [
       figure('sign-in: first rows, times those of a password mailbox', await benchNewMailbox(bench), 'x', 1.5),

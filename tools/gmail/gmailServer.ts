@@ -12,7 +12,14 @@ import { mkdirSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { createServer as createTlsServer } from 'node:tls';
-import { freePorts, makeCertificate, startCatcher, type MailServer, type MailServerOptions } from '../mailServer.ts';
+import {
+  freePorts,
+  makeCertificate,
+  startCatcher,
+  type MailServer,
+  type MailServerOptions,
+  type SentMail,
+} from '../mailServer.ts';
 import { createGoogleMailbox, type Arrival, type GoogleMailbox } from './googleMailbox.ts';
 import { serveImap, type Counts, type Login } from './imapSession.ts';
 
@@ -51,6 +58,15 @@ export async function startGmailServer(options: GmailServerOptions): Promise<Gma
     return active && opened.includes(`,${user},`);
   }
 
+  /** What leaves by this server lies in Sent Mail, whatever the client does. */
+  function send(mail: SentMail, user = ''): string | undefined {
+    const refusal = acceptOutgoing?.(mail);
+    if (refusal === undefined) {
+      mailbox(user).add(Buffer.from(mail.data, 'latin1'), { labels: ['\\Sent'], flags: ['\\Seen'] });
+    }
+    return refusal;
+  }
+
   const serve = (socket: Socket) => {
     open.add(socket);
     socket.setNoDelay(true);
@@ -86,9 +102,11 @@ export async function startGmailServer(options: GmailServerOptions): Promise<Gma
       const [key, cert] = ['key.pem', 'cert.pem'].map((name) => readFileSync(join(folder, name)));
       await listen(createServer(serve), imapPort);
       await listen(createTlsServer({ key, cert }, serve), imapsPort);
-      const catcher = await startCatcher(server.sent, acceptOutgoing, smtpPort, {
+      const catcher = await startCatcher(server.sent, send, smtpPort, {
         key,
         cert,
+        // Where TLS ends before this port.
+        allowInsecureAuth: true,
         authMethods: ['PLAIN', 'LOGIN', 'XOAUTH2'],
         onAuth({ username: user = '', password, accessToken: token }, _, done) {
           const judge = async () => {

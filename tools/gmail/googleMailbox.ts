@@ -206,10 +206,13 @@ export function createGoogleMailbox() {
     });
   }
 
-  const mailbox = {
+  return {
     folders: folders as ReadonlyMap<string, GoogleFolder>,
     /** The oldest first. */
     messages: messages as ReadonlySet<GoogleMessage>,
+
+    /** The newest whose source has this text in it, such as "Subject: Hull". */
+    find: (text: string) => [...messages].findLast(({ source }) => source.includes(text)),
 
     /** Runs after each change, which may be one of many. Returns what ends that. */
     onChange(listener: () => void): () => void {
@@ -280,6 +283,8 @@ export function createGoogleMailbox() {
       });
     },
 
+    userLabels: () => [...folders.keys()].filter((path) => !isSystemPath(path)).toSorted(),
+
     /** Answers what is wrong with the path. */
     createFolder(path: string): string | undefined {
       if (isSystemPath(path) || path.toUpperCase() === 'INBOX') return '[CANNOT] Invalid folder name';
@@ -315,8 +320,10 @@ export function createGoogleMailbox() {
       return undefined;
     },
   };
-  return mailbox;
 }
+
+/** The folders in which it is seen. */
+export const foldersOf = ({ copies }: GoogleMessage): string[] => [...copies.keys()].map(({ path }) => path).toSorted();
 
 /** All but that of the folder in which one asks, as Google writes them. */
 export function labelsOf(message: GoogleMessage, inFolder?: GoogleFolder): string[] {

@@ -1,6 +1,7 @@
 /**
  * Google and Microsoft as a mail program meets them, at their real addresses, on this computer alone: a certified OpenID
- * provider for each, and a Dovecot that asks it about every token. Beside them answers a stand-in for the Tavren cloud.
+ * provider for each, and a mail server that asks it about every token: a Dovecot for Microsoft, and for Google one that
+ * knows labels. Beside them answers a stand-in for the Tavren cloud.
  * Programs reach them from a network of their own:
  *
  *     const providers = await startProviders();
@@ -20,7 +21,8 @@ import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { startMailServer, type MailServer } from '../mailServer.ts';
+import { startGmailServer, type GmailServer } from '../gmail/gmailServer.ts';
+import { startMailServer, type MailServer, type MailServerOptions } from '../mailServer.ts';
 import { createStandInCloud, type StandInCloud } from '../standInCloud.ts';
 import { createBrowser, type Browser } from './browser.ts';
 import { makeCertificates, type Certificates } from './certificates.ts';
@@ -39,10 +41,10 @@ import { openNetwork, type Network } from './network.ts';
 import { createSettingsSite, type SettingsSite } from './settingsSite.ts';
 import { userFolders } from './userFolders.ts';
 
-export interface MailProvider {
+export interface MailProvider<Mail extends MailServer = MailServer> {
   identity: IdentityProvider;
   /** Its mailboxes go by the part before the "@". */
-  mail: MailServer;
+  mail: Mail;
   /** Ends each mail connection whose token has ended. Google does so, Microsoft does not. */
   cutsEndedTokens: boolean;
   /** Shared mailboxes, each with the addresses of those who may open it. */
@@ -52,7 +54,7 @@ export interface MailProvider {
 }
 
 export interface Providers {
-  google: MailProvider & { settings: SettingsSite<GoogleMailbox> };
+  google: MailProvider<GmailServer> & { settings: SettingsSite<GoogleMailbox> };
   microsoft: MailProvider & { settings: SettingsSite<MicrosoftMailbox> };
   cloud: StandInCloud;
   browser: Browser;
@@ -111,6 +113,7 @@ export async function startProviders(): Promise<Providers> {
   });
 
   const googleMail = await startMail({
+    start: startGmailServer,
     identity: identities.google,
     scopes: ['https://mail.google.com/'],
     folder: join(folder, 'google'),
@@ -119,6 +122,7 @@ export async function startProviders(): Promise<Providers> {
     cutsEndedTokens: true,
   });
   const microsoftMail = await startMail({
+    start: startMailServer,
     identity: identities.microsoft,
     scopes: ['https://outlook.office.com/IMAP.AccessAsUser.All', 'https://outlook.office.com/SMTP.Send'],
     folder: join(folder, 'microsoft'),
@@ -129,7 +133,7 @@ export async function startProviders(): Promise<Providers> {
 
   const settings = {
     google: createSettingsSite(
-      googleSettings((address) => userFolders(googleMail.provider.mail, address)),
+      googleSettings((address) => googleMail.provider.mail.mailbox(address).userLabels()),
       identities.google,
       (address, caller) => address === caller,
     ),
@@ -172,7 +176,8 @@ export async function startProviders(): Promise<Providers> {
   };
 }
 
-interface MailStart {
+interface MailStart<Mail> {
+  start(options: MailServerOptions): Promise<Mail>;
   identity: IdentityProvider;
   /** A token must have one of them. */
   scopes: string[];
@@ -183,7 +188,15 @@ interface MailStart {
   cutsEndedTokens: boolean;
 }
 
-async function startMail({ identity, scopes, folder, certificates, doors, cutsEndedTokens }: MailStart) {
+async function startMail<Mail extends MailServer>({
+  start,
+  identity,
+  scopes,
+  folder,
+  certificates,
+  doors,
+  cutsEndedTokens,
+}: MailStart<Mail>) {
   mkdirSync(folder);
   for (const name of ['key.pem', 'cert.pem']) copyFileSync(join(folder, '..', name), join(folder, name));
   const shared: MailProvider['shared'] = {};
@@ -193,8 +206,8 @@ async function startMail({ identity, scopes, folder, certificates, doors, cutsEn
     const opened = Object.keys(shared).filter((address) => shared[address]!.includes(holder.address));
     return { active: true, mailboxes: `,${[holder.address, ...opened].join(',')},` };
   });
-  const mail = await startMailServer({ folder, tokenCheckUrl: check.url });
-  const provider: MailProvider = { identity, mail, cutsEndedTokens, shared, saidBytes: 0 };
+  const mail = await start({ folder, tokenCheckUrl: check.url });
+  const provider: MailProvider<Mail> = { identity, mail, cutsEndedTokens, shared, saidBytes: 0 };
   const { key, cert } = certificates;
   const farewell = '* BYE Session expired, please login again.\r\n';
   const ways = [

@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'vitest';
+import { folderKey } from '../../src/engine/mail.ts';
+import { addLabel, archive, move, removeLabel, type MessageTask } from '../../src/engine/tasks.ts';
+import { EngineProcess } from '../../tools/engineProcess.ts';
+import { startGmailServer, type GmailServer } from '../../tools/gmail/gmailServer.ts';
+import { foldersOf, type Arrival } from '../../tools/gmail/googleMailbox.ts';
+import { accountOn } from '../../tools/sampleMailbox.ts';
+import { until } from '../../tools/until.ts';
+import type { EventOf } from '../../src/engine/events.ts';
+
+const ADA = { email: 'ada@gmail.com', name: null, password: 'lantern-4471' };
+
+let server: GmailServer;
+let folder: string;
+let engine: EngineProcess;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'google-mail-'));
+  server = await startGmailServer({ folder: join(folder, 'server'), users: { [ADA.email]: ADA.password } });
+});
+afterEach(async () => {
+  engine?.kill();
+  await engine?.ended;
+  await server.remove();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const accountId = 'acc:ada@gmail.com';
+const deliver = (subject: string, arrival?: Arrival) =>
+  server.deliver(
+    'ada',
+    `Message-ID: <${subject}@x.example>\nFrom: Bo <bo@x.example>\nTo: ada@gmail.com\nSubject: ${subject}\n\nHello ${subject}\n`,
+    arrival,
+  );
+
+async function start(): Promise<void> {
+  engine = new EngineProcess(join(folder, 'mail.sqlite'));
+  const idle = engine.until((event) => event.event === 'sync_status' && event.state.state === 'idle');
+  await engine.ask({ command: 'add_account', config: accountOn(server, ADA) });
+  await idle;
+}
+
+const look = () => engine.ask({ command: 'wake_account', account_id: accountId });
+
+async function listed(): Promise<string[]> {
+  const answer = await engine.ask({
+    command: 'list_threads',
+    account_id: accountId,
+    folder: null,
+    limit: 50,
+    offset: 0,
+  });
+  const { headers } = answer as EventOf<'thread_headers'>;
+  return headers.map(({ subject, labels }) => `${subject}: ${labels.map(folderKey).join()}`).sort();
+}
+
+const untilListed = (...wanted: string[]) =>
+  until(
+    `${wanted.join('; ')}`,
+    async () => {
+      const found = await listed();
+      return JSON.stringify(found) === JSON.stringify(wanted.sort()) || (await look(), false);
+    },
+    15_000,
+  ).catch(async () => assert.deepEqual(await listed(), wanted));
+
+async function run(subject: string, task: (messageId: string) => MessageTask): Promise<void> {
+  const { headers } = (await engine.ask({
+    command: 'list_threads',
+    account_id: accountId,
+    folder: null,
+    limit: 50,
+    offset: 0,
+  })) as EventOf<'thread_headers'>;
+  const thread = headers.find((one) => one.subject === subject)!;
+  const { messages } = (await engine.ask({
+    command: 'fetch_thread',
+    thread_id: thread.thread_id,
+    account_id: accountId,
+  })) as EventOf<'messages'>;
+  const answer = (await engine.ask({
+    command: 'execute_task',
+    account_id: accountId,
+    task: task(messages[0]!.message_id),
+  })) as EventOf<'task_result'>;
+  assert.deepEqual([answer.ok, answer.error], [true, null]);
+}
+
+const found = (subject: string) => server.mailbox('ada').find(`Subject: ${subject}\r\n`)!;
+const onServer = (subject: string) => foldersOf(found(subject)).filter((path) => path !== '[Gmail]/Important');
+
+test('labels, Important and tabs come with the mail, each message is fetched once, and all of it follows other clients', async () => {
+  await deliver('plain');
+  await deliver('sale', { labels: ['\\Inbox', 'Work'], isImportant: true, category: 'promotions' });
+  await deliver('old', { labels: ['Work', 'Bills'] });
+  await deliver('archived', { labels: [] });
+  await start();
+  await untilListed(
+    'archived: archive',
+    'old: Bills,Work,archive',
+    'plain: inbox',
+    'sale: inbox,Work,CATEGORY_PROMOTIONS,IMPORTANT',
+  );
+  assert.equal(server.counts.sources, 4);
+
+  const mailbox = server.mailbox('ada');
+  mailbox.addLabels(found('plain'), ['Bills', '\\Important']);
+  mailbox.removeLabels(found('sale'), ['\\Inbox', '\\Important']);
+  await untilListed(
+    'archived: archive',
+    'old: Bills,Work,archive',
+    'plain: inbox,Bills,IMPORTANT',
+    'sale: Work,archive',
+  );
+  assert.equal(server.counts.sources, 4, 'a copy of what is here is not fetched');
+  mailbox.addLabels(found('old'), ['\\Trash']);
+  // A conversation that is dragged to another tab changes nothing else.
+  mailbox.setCategory(found('plain'), 'social');
+  await engine.pass(5 * 60_000);
+  const plain = 'plain: inbox,Bills,CATEGORY_SOCIAL,IMPORTANT';
+  await untilListed('archived: archive', 'old: trash', plain, 'sale: Work,archive');
+
+  server.counts.commands = {};
+  await look();
+  const { SEARCH = 0, 'UID SEARCH': searches = 0, ...others } = server.counts.commands;
+  assert.ok(SEARCH + searches <= 4, 'a look without changes asks for the tabs at most');
+  assert.ok(Object.values(others).reduce((sum, count) => sum + count, 0) <= 8, JSON.stringify(others));
+});
+
+test('what the user does to labelled mail is done at Google, and no mail goes with a label', async () => {
+  await deliver('bill', { labels: ['\\Inbox', 'Work'] });
+  await deliver('plan', { labels: ['Work'] });
+  server.mailbox('ada').createFolder('Bills/March');
+  await start();
+  await run('bill', archive);
+  await untilListed('bill: Work,archive', 'plan: Work,archive');
+  await until('it is archived there', () => onServer('bill').join() === 'Work,[Gmail]/All Mail');
+  await run('bill', (id) => addLabel(id, { custom: 'Bills/March' }));
+  await until('it is labelled there', () => onServer('bill').includes('Bills/March'));
+  await run('bill', (id) => removeLabel(id, { custom: 'Work' }));
+  await untilListed('bill: Bills/March,archive', 'plan: Work,archive');
+  await run('bill', (id) => move(id, 'trash', { custom: 'Bills/March' }));
+  assert.deepEqual(await listed(), ['bill: trash', 'plan: Work,archive']);
+  await until('it is binned there', () => onServer('bill').join() === '[Gmail]/Trash');
+  await run('bill', (id) => move(id, 'inbox', 'trash'));
+  await until('it is back there', () => onServer('bill').includes('INBOX'));
+
+  const task = { op: 'delete_folder' as const, key: 'Work' };
+  const { ok } = (await engine.ask({ command: 'execute_task', account_id: accountId, task })) as EventOf<'task_result'>;
+  assert.deepEqual([ok, onServer('plan')], [true, ['[Gmail]/All Mail']]);
+  await look();
+  assert.ok((await listed()).includes('plan: archive'), (await listed()).join('; '));
+});
