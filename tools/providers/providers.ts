@@ -37,7 +37,7 @@ import { googleSettings, type GoogleMailbox } from './googleSettings.ts';
 import { microsoftSettings, type MicrosoftMailbox } from './microsoftSettings.ts';
 import { openNetwork, type Network } from './network.ts';
 import { createSettingsSite, type SettingsSite } from './settingsSite.ts';
-import { userFolders } from './userFolders.ts';
+import { messageIds, userFolders } from './userFolders.ts';
 
 export interface MailProvider {
   identity: IdentityProvider;
@@ -134,7 +134,10 @@ export async function startProviders(): Promise<Providers> {
       (address, caller) => address === caller,
     ),
     microsoft: createSettingsSite(
-      microsoftSettings((address) => userFolders(microsoftMail.provider.mail, address)),
+      microsoftSettings(
+        (address) => userFolders(microsoftMail.provider.mail, address),
+        (address) => messageIds(microsoftMail.provider.mail, address),
+      ),
       identities.microsoft,
       (address, caller) => address === caller || !!microsoftMail.provider.shared[address]?.includes(caller),
     ),

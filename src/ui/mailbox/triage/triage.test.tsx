@@ -187,7 +187,7 @@ const ACTIONS: {
     listFolder: null,
     act: (triage) => triage.run('move', ['t'], { to: WORK }),
     sent: [move(WORK)],
-    undone: [label('add_label', 'inbox')],
+    undone: [{ ...label('add_label', 'inbox'), as: 'folder' }],
   },
   {
     name: 'not junk',
@@ -210,6 +210,13 @@ const ACTIONS: {
     act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work' } }),
     sent: [label('add_label', WORK)],
     undone: [],
+  },
+  {
+    name: 'a category that is called like its folder',
+    mail: message('m', [WORK]),
+    act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work', isCategory: true } }),
+    sent: [label('add_label', WORK)],
+    undone: [{ ...label('remove_label', WORK), as: 'category', is_undo: true }],
   },
 ];
 
