@@ -199,14 +199,14 @@ const ACTIONS: {
     listFolder: null,
     act: (triage) => triage.run('move', ['t'], { to: WORK }),
     sent: [move(WORK)],
-    undone: [label('add_label', 'inbox')],
+    undone: [{ ...label('add_label', 'inbox'), as: 'folder' }],
   },
   {
     name: 'delete at Google, where the bin takes all labels away',
     mail: message('m', ['inbox', WORK], { isAtGoogle: true }),
     act: (triage) => triage.run('delete', ['t']),
     sent: [move('trash', 'inbox')],
-    undone: [move('inbox', 'trash'), label('add_label', WORK)],
+    undone: [move('inbox', 'trash'), { ...label('add_label', WORK), as: 'folder' }],
   },
   {
     name: 'not junk',
@@ -229,6 +229,13 @@ const ACTIONS: {
     act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work' } }),
     sent: [label('add_label', WORK)],
     undone: [],
+  },
+  {
+    name: 'a category that is called like its folder',
+    mail: message('m', [WORK]),
+    act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work', isCategory: true } }),
+    sent: [label('add_label', WORK)],
+    undone: [{ ...label('remove_label', WORK), as: 'category', is_undo: true }],
   },
 ];
 

@@ -4,11 +4,13 @@ import { firstToLeave } from '../../../engine/leaving.ts';
 import {
   addLabel,
   archive,
+  copyInto,
   move,
   removeLabel,
   setStarred,
   setUnread,
   snooze,
+  takeBackCategory,
   type MessageTask,
 } from '../../../engine/tasks.ts';
 import type { ThreadMessageRef } from '../../../data/readerPort.ts';
@@ -57,9 +59,9 @@ export function reverseArchive(
   const named = others.find((label) => namedFolder !== null && folderRolesEqual(label, namedFolder));
   const origin = named ?? firstToLeave(others, folderKey) ?? listFolder ?? 'inbox';
   // It lay in both places, so it stays in this one.
-  if (others.length < labels.length) return [addLabel(messageId, origin)];
+  if (others.length < labels.length) return [copyInto(messageId, origin)];
   const lost = isAtGoogle && isBin(went) ? others.filter((label) => !folderRolesEqual(label, origin)) : [];
-  return [move(messageId, origin, went), ...lost.map((label) => addLabel(messageId, label))];
+  return [move(messageId, origin, went), ...lost.map((label) => copyInto(messageId, label))];
 }
 
 /** A message that was so before the action stays so. */
@@ -173,14 +175,15 @@ export const marking = (isRead: boolean): TriageAction => ({
   noticeOfMany: (count) => `Marked ${count} ${isRead ? 'read' : 'unread'}`,
 });
 
-export const labelling = (label: FolderRole, name: string): TriageAction => ({
+/** Nothing here knows which categories a message had before. The engine does. */
+export const labelling = (label: FolderRole, name: string, isCategory = false): TriageAction => ({
   kind: 'label',
   verb: 'labeled',
   listFolder: null,
   // At Google a label would take the message out of the bin.
   tasksFor: ({ messageId, labels, isAtGoogle }) =>
     isAtGoogle && labels.some(isBin) ? [] : [addLabel(messageId, label)],
-  undoTasksFor: (message) => reverseLabel(message, label),
+  undoTasksFor: (message) => (isCategory ? [takeBackCategory(message.messageId, label)] : reverseLabel(message, label)),
   ...NO_CLOUD_FORM,
   shows: null,
   nothingToDo: 'Mail in Trash or Spam has no labels. Move it out of there first.',

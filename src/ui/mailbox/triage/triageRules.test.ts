@@ -160,7 +160,7 @@ test('labels are offered as their provider knows them', () => {
   });
   assert.deepEqual(offered('categories'), {
     title: 'Apply category',
-    choices: [{ key: 'cat:7', name: 'Red', role: { custom: 'Red' } }],
+    choices: [{ key: 'cat:7', name: 'Red', role: { custom: 'Red' }, isCategory: true }],
   });
   assert.equal(offered('none'), null);
 });
