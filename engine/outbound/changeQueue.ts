@@ -320,6 +320,15 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       });
     },
 
+    /** Settles when all categories that wait for this account's provider were tried. */
+    async carryOutCategories(session: AccountSession): Promise<void> {
+      const left = () => waiting.of(session.config.account_id).filter(isOfCategory);
+      if (left().length === 0) return;
+      await attempts.run(session, CATEGORIES, () => sweepCategories(session));
+      postpone(left().filter((change) => !lost.has(change)));
+      void seek(session);
+    },
+
     /** Does what waits for this account. Rejects with `ServerFailure` when the server cannot be asked. */
     async carryOut(session: AccountSession): Promise<void> {
       const accountId = session.config.account_id;
@@ -335,15 +344,6 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       }
       await sweep(session, new Set(those.keys()));
       if (those.size > 0) attempts.rest(accountId, REFUSED, FIRST_PAUSE_MS);
-      void seek(session);
-    },
-
-    /** Settles when all categories that wait for this account's provider were tried. */
-    async carryOutCategories(session: AccountSession): Promise<void> {
-      const left = () => waiting.of(session.config.account_id).filter(isOfCategory);
-      if (left().length === 0) return;
-      await attempts.run(session, CATEGORIES, () => sweepCategories(session));
-      postpone(left().filter((change) => !lost.has(change)));
       void seek(session);
     },
 

@@ -120,8 +120,8 @@ export function createOutbound(engine: Engine) {
       if (drafts.seesLost(accountId)) void copiesLane.start();
     });
     session.onOnline(async () => {
-      schedules.retry(accountId);
       void categoriesLane.start();
+      schedules.retry(accountId);
       await changesLane.start();
       void copiesLane.start();
     });

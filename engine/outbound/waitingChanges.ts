@@ -61,15 +61,15 @@ export function createWaitingChanges(db: Database) {
   );
   const waiting = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'waiting' ORDER BY op_id`);
   const remove = db.prepare('DELETE FROM change WHERE op_id = ?');
-  const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
-  const failed = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'failed' ORDER BY op_id`);
-  const dismiss = db.prepare(`DELETE FROM change WHERE op_id = ? AND account_id = ? AND status = 'failed'`);
   const noteTarget = db.prepare('UPDATE change SET target_json = ? WHERE op_id = ?');
   const keepGiven = db.prepare(`UPDATE change SET status = 'given' WHERE op_id = ?`);
   const latestGiven = db.prepare<[string, string, string], ChangeRow>(
     `SELECT * FROM change WHERE account_id = ? AND status = 'given' AND message_id = ?
        AND task_json ->> '$.label.custom' = ? ORDER BY op_id DESC LIMIT 1`,
   );
+  const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
+  const failed = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'failed' ORDER BY op_id`);
+  const dismiss = db.prepare(`DELETE FROM change WHERE op_id = ? AND account_id = ? AND status = 'failed'`);
   const byAccount = new Map<string, Map<number, WaitingChange>>();
   const byMessage = new Map<string, WaitingChange[]>();
 
@@ -77,6 +77,12 @@ export function createWaitingChanges(db: Database) {
     const ofAccount = byAccount.get(change.accountId) ?? new Map<number, WaitingChange>();
     byAccount.set(change.accountId, ofAccount.set(change.opId, change));
     byMessage.set(change.messageId, [...(byMessage.get(change.messageId) ?? []), change]);
+  }
+
+  /** How the user gave it last. */
+  function givenBefore({ accountId, messageId, task }: WaitingChange): ChangeRow | undefined {
+    if (task.op !== 'remove_label' || !task.is_undo) return undefined;
+    return latestGiven.get(accountId, messageId, folderKey(task.label));
   }
 
   function leave(change: WaitingChange): void {
@@ -88,12 +94,6 @@ export function createWaitingChanges(db: Database) {
 
   /** What the disk has no room for shows only when it is written down at the end: what is here follows it, never leads. */
   const writeDown = db.transaction((work: () => void) => work());
-
-  /** How the user gave it last. */
-  function givenBefore({ accountId, messageId, task }: WaitingChange): ChangeRow | undefined {
-    if (task.op !== 'remove_label' || !task.is_undo) return undefined;
-    return latestGiven.get(accountId, messageId, folderKey(task.label));
-  }
 
   db.prepare(
     `DELETE FROM change WHERE status = 'given' AND op_id <=
@@ -143,6 +143,25 @@ export function createWaitingChanges(db: Database) {
       for (const change of added) keep(change);
     },
 
+    /** They are in vain, or have failed and are told to whoever still waits for them. */
+    remove(changes: WaitingChange[]): void {
+      writeDown(() => changes.forEach(({ opId }) => remove.run(opId)));
+      for (const change of changes) leave(change);
+    },
+
+    /** Lists them as failed until the user has taken note. */
+    fail(changes: { change: WaitingChange; error: string }[]): void {
+      writeDown(() => changes.forEach(({ change, error }) => fail.run(error, change.opId)));
+      for (const { change } of changes) leave(change);
+    },
+
+    /** Lists a failure of something that has no message of its own. */
+    addFailure(accountId: string, op: MailTaskOp, error: string): OfflineOpFailure {
+      const opId = Number(insert.run(accountId, '', JSON.stringify({ op }), '{}', null).lastInsertRowid);
+      fail.run(error, opId);
+      return { op_id: opId, account_id: accountId, kind: op, message_id: '', status: 'failed', error };
+    },
+
     /** Before a category is given: afterwards nobody can tell any more who had it. */
     noteEarlier(changes: WaitingChange[]): void {
       writeDown(() => {
@@ -168,25 +187,6 @@ export function createWaitingChanges(db: Database) {
         }
       });
       for (const change of changes) leave(change);
-    },
-
-    /** They are in vain, or have failed and are told to whoever still waits for them. */
-    remove(changes: WaitingChange[]): void {
-      writeDown(() => changes.forEach(({ opId }) => remove.run(opId)));
-      for (const change of changes) leave(change);
-    },
-
-    /** Lists them as failed until the user has taken note. */
-    fail(changes: { change: WaitingChange; error: string }[]): void {
-      writeDown(() => changes.forEach(({ change, error }) => fail.run(error, change.opId)));
-      for (const { change } of changes) leave(change);
-    },
-
-    /** Lists a failure of something that has no message of its own. */
-    addFailure(accountId: string, op: MailTaskOp, error: string): OfflineOpFailure {
-      const opId = Number(insert.run(accountId, '', JSON.stringify({ op }), '{}', null).lastInsertRowid);
-      fail.run(error, opId);
-      return { op_id: opId, account_id: accountId, kind: op, message_id: '', status: 'failed', error };
     },
 
     has: ({ accountId, opId }: WaitingChange): boolean => byAccount.get(accountId)?.has(opId) ?? false,

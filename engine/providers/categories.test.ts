@@ -166,6 +166,27 @@ test('many letters take few questions, and a slow or busy interface holds up nei
   await engine.afterRests('it is taken back', () => categories()['<Many0@example.com>']!.length === 0);
 });
 
+test('a category whose answer was lost was not there before, so Undo takes it away', async () => {
+  const account = await connectAmong(providers, engine, 'm365', EMAIL, []);
+  const [id] = (await receive('Lost')) as [string];
+  const { behaviour } = providers.microsoft.settings;
+  let own: string[] | undefined;
+  Object.defineProperty(categories(), '<Lost0@example.com>', {
+    get() {
+      // From the first look on: the next request is the change.
+      if (!own) Object.assign(behaviour, { conduct: 'cut', which: /batch/, times: 1 });
+      return (own ??= []);
+    },
+    set(value: string[]) {
+      own = value;
+    },
+  });
+  assert.equal(await run(account, addLabel(id, RED)), null);
+  assert.deepEqual([own, behaviour.times], [[RED.custom], 0]);
+  assert.equal(await run(account, takeBackCategory(id, RED)), null);
+  await engine.afterRests('it is taken back', () => own?.length === 0);
+});
+
 test('without a connection it waits, also through kill -9, and a shared mailbox is its own', async () => {
   const { microsoft } = providers;
   microsoft.shared['team@contoso.com'] = [EMAIL];
@@ -174,8 +195,12 @@ test('without a connection it waits, also through kill -9, and a shared mailbox 
   const account = accountAmong(providers, 'm365', EMAIL, { mailbox: 'team@contoso.com' });
   await engine.ask({ command: 'add_account', config: account });
   const [id] = (await receive('Shared', 1, 'team')) as [string];
+  const isOffline = engine.until(
+    (event) =>
+      event.event === 'sync_status' && event.account_id === account.account_id && event.state.state === 'error',
+  );
   await microsoft.mail.stop();
-  await engine.until((event) => event.event === 'sync_status' && ['connecting', 'error'].includes(event.state.state));
+  await isOffline;
   categories('team@contoso.com')['<Shared0@example.com>'] = ['Theirs'];
   assert.equal(await run(account, addLabel(id, RED)), null);
   assert.deepEqual(categories('team@contoso.com')['<Shared0@example.com>'], ['Theirs']);

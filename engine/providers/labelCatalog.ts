@@ -3,7 +3,7 @@ import type { LabelCatalog } from '../../src/engine/events.ts';
 import { PROVIDER_REFUSALS } from '../../src/engine/failures.ts';
 import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
 import { keptSettings } from '../store/accountSettings.ts';
-import type { Engine } from '../types.ts';
+import { ServerFailure, type Engine } from '../types.ts';
 import { namesOfFolders } from './keptRules.ts';
 import { masterCategories } from './microsoftCategories.ts';
 import { isNotGranted, openRoad } from './road.ts';
@@ -29,7 +29,11 @@ export function createLabelCatalogs({ accounts, store, database }: Pick<Engine, 
     const session = accounts.get(accountId);
     if (!session) throw new Error(`${PROVIDER_REFUSALS.account_offline}: ${accountId}`);
     const road = openRoad(session, READ_MS);
-    if (road?.provider !== 'm365' || settings.read(accountId).rules_scope_granted !== true) return NONE;
+    if (road?.provider !== 'm365') {
+      if (folders.length > 0) return NONE;
+      throw new ServerFailure('busy', 'temporarily unavailable: the folders of this mailbox are not known yet');
+    }
+    if (settings.read(accountId).rules_scope_granted !== true) return NONE;
     try {
       return { kind: 'categories', labels: await masterCategories(road) };
     } catch (error) {
