@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { LabelCatalogKind } from '../../../data/readerPort.ts';
 import type { FolderDiscoveryMeta, FolderTreeNode } from '../../../data/threadLists.ts';
 import type { EngineEvent } from '../../../engine/events.ts';
 import { createFakeBridge } from '../../bridge/developmentBridge.ts';
@@ -23,7 +22,7 @@ const folder = (key: string): FolderTreeNode => ({
 /** What each mailbox answers: its folders, or a failure. */
 let mailboxes: Record<string, string[] | Error> = {};
 let counts: unknown[] | Error = [];
-let catalogKind: LabelCatalogKind = 'gmail';
+let isNew = false;
 let discovery: FolderDiscoveryMeta | null = null;
 let reads: string[] = [];
 let listeners = new Set<(event: EngineEvent) => void>();
@@ -39,7 +38,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   [mailboxes, counts, reads, listeners] = [{}, [], [], new Set()];
-  [catalogKind, discovery] = ['gmail', null];
+  [isNew, discovery] = [false, null];
   const bridge = createFakeBridge();
   const live: Partial<typeof bridge.live> = {
     async foldersForAccount(accountId) {
@@ -55,7 +54,7 @@ beforeEach(() => {
     folderDiscoveryForAccount: async () => discovery,
     async listLabelCatalog(accountId) {
       reads.push(`catalog ${accountId}`);
-      return answer(accountId === 'broken' ? new Error('busy') : { kind: catalogKind, labels: [] });
+      return answer(accountId === 'broken' || isNew ? new Error('busy') : { kind: 'gmail', labels: [] });
     },
     async viewCountsForAccount(accountId) {
       reads.push(`views ${accountId}`);
@@ -158,15 +157,16 @@ test('costly counts are read once for a burst, and a mailbox’s kind once for a
 });
 
 test('what a new mailbox is shows as soon as its folders are known', async () => {
-  catalogKind = 'none';
+  isNew = true;
   const { result } = renderHook(() => useSidebarAccountMeta(['a']));
+  const kind = () => result.current['a']?.labelCatalogKind;
   await pass(1);
-  assert.equal(result.current['a']?.labelCatalogKind, 'none');
-  catalogKind = 'gmail';
+  assert.equal(kind(), undefined);
+  isNew = false;
   discovery = { discoveredAtMs: 1, systemCount: 5, labelCount: 0, attemptedAtMs: 1, lastErrorClass: null };
   emit('a');
   await pass(1000);
-  assert.equal(result.current['a']?.labelCatalogKind, 'gmail');
+  assert.equal(kind(), 'gmail');
 });
 
 test('tabs of the Inbox have no counts until they are known, and none after a failure', async () => {

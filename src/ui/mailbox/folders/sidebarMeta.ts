@@ -27,41 +27,23 @@ export const CATALOG_RETRY_MS = 60_000;
 const NOTHING_KNOWN: SidebarAccountMetas = {};
 const unread = () => undefined;
 
-interface CatalogRead {
-  kind: Promise<LabelCatalogKind | undefined>;
-  /** It is asked for again from then on. */
-  retryAtMs?: number;
-}
-
-function readLabelCatalogKind(accountId: AccountId): CatalogRead {
-  const { live } = getBridge();
-  const ask = async () => {
-    const [{ kind }, discovery] = await Promise.all([
-      live.listLabelCatalog(accountId),
-      live.folderDiscoveryForAccount(accountId).catch(unread),
-    ]);
-    // Before its folders are known, a mailbox at Google looks like any other.
-    if (kind === 'none' && !discovery?.discoveredAtMs) read.retryAtMs = 0;
-    return kind;
-  };
-  const read: CatalogRead = {
-    kind: ask().catch(() => {
-      read.retryAtMs = Date.now() + CATALOG_RETRY_MS;
-      return undefined;
-    }),
-  };
-  return read;
+async function readLabelCatalogKind(accountId: AccountId): Promise<LabelCatalogKind | undefined> {
+  try {
+    return (await getBridge().live.listLabelCatalog(accountId)).kind;
+  } catch {
+    return undefined;
+  }
 }
 
 async function readSidebarAccountMeta(
   accountId: AccountId,
   catalog: Promise<LabelCatalogKind | undefined>,
+  discovery: SidebarAccountMeta['discovery'],
 ): Promise<SidebarAccountMeta> {
   const { live } = getBridge();
-  const [labelCatalogKind, snoozed, discovery, viewCounts] = await Promise.all([
+  const [labelCatalogKind, snoozed, viewCounts] = await Promise.all([
     catalog,
     live.listSnoozed(accountId).catch(unread),
-    live.folderDiscoveryForAccount(accountId).catch(unread),
     catalog.then((kind) => (kind === 'gmail' ? live.viewCountsForAccount(accountId) : undefined)).catch(unread),
   ]);
   return {
@@ -72,13 +54,28 @@ async function readSidebarAccountMeta(
   };
 }
 
+interface CatalogRead {
+  kind: Promise<LabelCatalogKind | undefined>;
+  failedAtMs?: number;
+  /** The folders were known, and without them nobody can tell. */
+  isDiscovered: boolean;
+}
+
 /** An account's kind never changes, so it is asked for once, and again only some time after a failure. */
 function createCatalogKinds() {
   const reads = new Map<AccountId, CatalogRead>();
-  return (accountId: AccountId) => {
+  return (accountId: AccountId, isDiscovered: boolean) => {
     const known = reads.get(accountId);
-    if (known && !(known.retryAtMs !== undefined && Date.now() >= known.retryAtMs)) return known.kind;
-    const read = readLabelCatalogKind(accountId);
+    const mayTellNow = ({ failedAtMs, isDiscovered: wasDiscovered }: CatalogRead) =>
+      failedAtMs !== undefined && (Date.now() - failedAtMs >= CATALOG_RETRY_MS || (isDiscovered && !wasDiscovered));
+    if (known && !mayTellNow(known)) return known.kind;
+    const read: CatalogRead = {
+      isDiscovered,
+      kind: readLabelCatalogKind(accountId).then((kind) => {
+        if (kind === undefined) read.failedAtMs = Date.now();
+        return kind;
+      }),
+    };
     reads.set(accountId, read);
     return read.kind;
   };
@@ -106,7 +103,13 @@ export function useSidebarAccountMeta(accountIds: readonly AccountId[]): Sidebar
     const kindOf = createCatalogKinds();
     let isOver = false;
     const end = repeatWhileSyncing(ids, async () => {
-      const read = await Promise.all(ids.map((accountId) => readSidebarAccountMeta(accountId, kindOf(accountId))));
+      const read = await Promise.all(
+        ids.map(async (accountId) => {
+          const discovery = await getBridge().live.folderDiscoveryForAccount(accountId).catch(unread);
+          const kind = kindOf(accountId, typeof discovery?.discoveredAtMs === 'number');
+          return readSidebarAccountMeta(accountId, kind, discovery);
+        }),
+      );
       if (isOver) return false;
       setKnown((before) => keepEqual(before, { key, metas: Object.fromEntries(ids.map((id, at) => [id, read[at]!])) }));
       return read.some(({ discovery }) => discovery === null);
