@@ -34,6 +34,7 @@ const refusedTasks: [command: unknown, code: string, message: RegExp][] = [
   [{ ...TASK, task: null }, 'malformed_task', /string op/],
   [{ ...TASK, task: { op: 7 } }, 'malformed_task', /string op/],
   [{ ...TASK, task: { op: 'send_draft', draft_id: 'd', intent: 't' } }, 'send_draft_forbidden', /tavren:send-draft/],
+  [{ ...TASK, task: { op: 'add_label', as: 'color' } }, 'malformed_task', /a folder or a category/],
   [{ ...TASK, task: { op: 'set_focused_override' } }, 'malformed_task', /'set_focused_override'/],
 ];
 

@@ -5,7 +5,7 @@
 import type { AccountId } from '../src/engine/accounts.ts';
 import type { Command } from '../src/engine/commands.ts';
 import type { EventOf } from '../src/engine/events.ts';
-import type { MailTask } from '../src/engine/tasks.ts';
+import { LABEL_KINDS, type MailTask } from '../src/engine/tasks.ts';
 import type { SendDraftRequest, SendDraftResult } from './sending.ts';
 import { isNonEmptyText, isObject, isOneOf } from './values.ts';
 
@@ -99,7 +99,7 @@ function taskRejection(command: unknown): TaskRejection | undefined {
   }
   if (!Number.isFinite(command['request_id'])) return malformed('execute_task requires a numeric request_id');
   if (!isNonEmptyText(command['account_id'])) return malformed('execute_task requires a non-empty account_id');
-  const op = isObject(command['task']) ? command['task']['op'] : undefined;
+  const { op, as: labelKind } = isObject(command['task']) ? command['task'] : {};
   if (typeof op !== 'string') return malformed('execute_task requires a task with a string op');
   if (op === 'send_draft') {
     return {
@@ -109,6 +109,9 @@ function taskRejection(command: unknown): TaskRejection | undefined {
     };
   }
   if (!isOneOf(EXECUTABLE_TASK_OPS, op)) return malformed(`unknown task op '${op}' (fail-closed allowlist)`);
+  if (labelKind !== undefined && !isOneOf(LABEL_KINDS, labelKind)) {
+    return malformed(`${op} requires a label that is a folder or a category`);
+  }
   return undefined;
 }
 

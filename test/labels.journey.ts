@@ -1,69 +1,112 @@
-/** A mailbox whose server lays its folders out as Google does: they are labels, with a copy of a message in each. */
+/** A mailbox at Google: its folders are labels, with a copy of a message in each, and beside them it has marks. */
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, test } from 'vitest';
-import { connectImap } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
-import { GOOGLE_FOLDERS, startMailServer, type MailServer } from '../tools/mailServer.ts';
+import type { Arrival, GoogleMailbox } from '../tools/gmail/googleMailbox.ts';
+import { startGmailServer, type GmailServer } from '../tools/gmail/gmailServer.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
 import { until } from '../tools/until.ts';
 
-const ADDRESS = 'ada@harbour.example';
+const ADDRESS = 'ada@gmail.com';
 const PASSWORD = 'lantern-4471-quay';
-const ALL_MAIL = '[Gmail]/All Mail';
 
-let server: MailServer;
+let server: GmailServer;
+let elsewhere: GoogleMailbox;
 let userData: string;
 let application: Application;
-let elsewhere: ImapFlow;
+
+const deliver = (name: string, arrival?: Arrival) =>
+  server.deliver(
+    'ada',
+    `From: bo@two.example\nTo: ${ADDRESS}\nSubject: ${name}\nMessage-ID: <${name}@two.example>\n\nText\n`,
+    arrival,
+  );
 
 beforeAll(async () => {
-  server = await startMailServer({
+  server = await startGmailServer({
     folder: mkdtempSync(join(tmpdir(), 'labels-journey-server-')),
     users: { [ADDRESS]: PASSWORD },
-    specialFolders: GOOGLE_FOLDERS,
   });
-  const account = accountOn(server, { email: ADDRESS, name: 'Ada', password: PASSWORD });
-  elsewhere = await connectImap(account);
-  await elsewhere.mailboxCreate('Clients');
-  await elsewhere.mailboxSubscribe('Clients');
-  const letter = (name: string) =>
-    `From: bo@two.example\r\nTo: ${ADDRESS}\r\nSubject: ${name}\r\nMessage-ID: <${name}@two.example>\r\n\r\nText\r\n`;
-  for (const path of ['INBOX', ALL_MAIL, 'Clients']) await elsewhere.append(path, letter('Hull'));
-  for (const path of ['INBOX', ALL_MAIL]) await elsewhere.append(path, letter('Keel'));
+  elsewhere = server.mailbox('ada');
+  await deliver('Mast', { labels: ['Clients'], isImportant: true });
+  await deliver('Offer', { category: 'promotions' });
+  await deliver('Hull', { labels: ['\\Inbox', 'Clients'] });
+  await deliver('Keel');
   userData = mkdtempSync(join(tmpdir(), 'labels-journey-'));
   application = await Application.open({ userData });
   await application.ready();
-  await application.addMailbox(account);
+  await application.addMailbox(accountOn(server, { email: ADDRESS, name: 'Ada', password: PASSWORD }));
   await application.untilShown('Keel');
 });
 afterAll(async () => {
   await application?.quit();
-  elsewhere?.close();
   await server?.remove();
   rmSync(userData, { recursive: true, force: true });
 });
 
-async function subjectsIn(path: string): Promise<string[]> {
-  await elsewhere.mailboxOpen(path);
-  return (await elsewhere.fetchAll('1:*', { envelope: true })).map(({ envelope }) => envelope?.subject ?? '').sort();
+const messageOf = (subject: string) =>
+  [...elsewhere.messages].find(({ source }) => source.includes(`Subject: ${subject}\r\n`))!;
+const subjectsIn = (path: string) =>
+  ['Hull', 'Keel', 'Mast', 'Offer'].filter((subject) =>
+    [...messageOf(subject).copies.keys()].some((folder) => folder.path === path),
+  );
+
+const sidebarRow = (name: string) =>
+  `[...document.querySelectorAll('.folders li .folder')].find((one) => one.innerText.startsWith('${name}'))`;
+
+/** Opens a list by its row in the sidebar, and waits until it holds these and no others. */
+async function openList(name: string, ...subjects: string[]): Promise<void> {
+  await application.until(`!!${sidebarRow(name)}`);
+  await application.evaluate(`${sidebarRow(name)}.focus()`);
+  await application.press('Enter');
+  await untilListed(subjects);
 }
 
+const untilListed = (subjects: string[]) =>
+  application.until(
+    `['Hull', 'Keel', 'Mast', 'Offer'].filter((subject) => [...document.querySelectorAll('[role=option]')].some((row) =>
+      row.innerText.includes(subject))).join() === '${subjects.join()}'`,
+  );
+
+const focusList = () =>
+  application.evaluate(`document.querySelector('[aria-label="Message list"] [role=listbox]').focus()`);
+
+test('Important and the tabs of the Inbox are lists that follow what is done elsewhere, and no places', async () => {
+  await application.until(`!!${sidebarRow('More')}`);
+  await application.evaluate(`${sidebarRow('More')}.focus()`);
+  await application.press('Enter');
+  await openList('Promotions', 'Offer');
+  elsewhere.setCategory(messageOf('Offer'), 'social');
+  elsewhere.addLabels(messageOf('Keel'), ['\\Important']);
+  await untilListed([]);
+  await openList('Important', 'Keel', 'Mast');
+
+  await application.openConversation('Mast');
+  await application.press('#');
+  await untilListed(['Keel']);
+  await until('it lies in the bin alone', () => subjectsIn('[Gmail]/Trash').join() === 'Mast');
+  await openList('Clients', 'Hull');
+  await application.press('z');
+  await untilListed(['Hull', 'Mast']);
+  await until('the server has it back', () => subjectsIn('Clients').join() === 'Hull,Mast');
+  await openList('Inbox', 'Hull', 'Keel', 'Offer');
+});
+
 test('a label is put on a conversation, which stays where it is', async () => {
-  await application.evaluate(`document.querySelector('[aria-label="Message list"] [role=listbox]').focus()`);
+  await focusList();
   await application.press('Home', 'L');
   await application.untilShown('Apply label');
   await application.goTo('Clients', 'ArrowDown');
   await application.press('Enter');
-  await until('the server has it', async () => (await subjectsIn('Clients')).includes('Keel'));
-  assert.deepEqual(await subjectsIn('INBOX'), ['Hull', 'Keel']);
+  await until('the server has it', () => subjectsIn('Clients').includes('Keel'));
+  assert.deepEqual(subjectsIn('INBOX'), ['Hull', 'Keel', 'Offer']);
 });
 
 test('the question before a label is deleted says that its mail stays, and it does', async () => {
-  const row = `[...document.querySelectorAll('.folders-own li .folder')].find((one) => one.innerText.includes('Clients'))`;
+  const row = sidebarRow('Clients');
   await application.until(`!!${row}`);
   await application.evaluate(`${row}.focus()`);
   await application.press('Shift+F10');
@@ -73,10 +116,9 @@ test('the question before a label is deleted says that its mail stays, and it do
   await application.untilShown('Its conversations keep their place and lose only this label.');
   await application.goTo('Delete label');
   await application.press('Enter');
-  await until('the label is gone', async () => !(await elsewhere.list()).some(({ path }) => path === 'Clients'));
-  const counts: number[] = [];
-  for (const path of ['INBOX', ALL_MAIL, '[Gmail]/Trash']) counts.push((await elsewhere.mailboxOpen(path)).exists);
-  assert.deepEqual(counts, [2, 2, 0]);
+  await until('the label is gone', () => !elsewhere.folders.has('Clients'));
+  const counts = ['INBOX', '[Gmail]/All Mail', '[Gmail]/Trash'].map((path) => subjectsIn(path).length);
+  assert.deepEqual(counts, [3, 4, 0]);
   await application.until(`!${row}`);
   assert.match(await application.text(), /Hull/);
 });

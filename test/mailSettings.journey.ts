@@ -299,6 +299,41 @@ for (const provider of ['google', 'microsoft'] as const) {
   });
 }
 
+test('microsoft: a category is given and taken back by keyboard, and the letter keeps its others', async () => {
+  const { mail, settings } = providers.microsoft;
+  await connect('microsoft');
+  await openSection('Rules');
+  await allow('mail rules');
+  await application.untilShown('No rules on this mailbox yet');
+  await application.press('Escape');
+  await mail.deliver('bob', letterFrom('ann', 'tagged'));
+  await application.untilShown('Letter tagged');
+  const { categories } = settings.mailbox(PROVIDERS.microsoft.email);
+  const has = (...names: string[]) =>
+    until(`it has ${names.join()}`, () => categories['<tagged@two.example>']?.join() === names.join());
+  categories['<tagged@two.example>'] = ['Blue category'];
+  await application.evaluate(`document.querySelector('[aria-label="Message list"] [role=listbox]').focus()`);
+  await application.press('Home', 'L');
+  await application.untilShown('Apply category');
+  await application.goTo('Red category', 'ArrowDown');
+  await application.press('Enter');
+  await has('Blue category', 'Red category');
+  await application.untilShown('Labeled “Red category”');
+  await application.press('z');
+  await has('Blue category');
+  // One that was there before is no news, and stays.
+  await application.press('L');
+  await application.goTo('Blue category', 'ArrowDown');
+  await application.press('Enter');
+  await application.untilShown('Labeled “Blue category”');
+  await application.press('z');
+  await application.until(`!document.body.innerText.includes('Labeled “Blue category”')`);
+  await application.press('L');
+  await application.goTo('Red category', 'ArrowDown');
+  await application.press('Enter');
+  await has('Blue category', 'Red category');
+});
+
 test('rules file, star, mark and archive new letters on a plain mail server, whatever happens to the program', async () => {
   const server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'mail-settings-server-')),

@@ -3,9 +3,10 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
-import { INBOX } from '../server/mailboxReader.ts';
+import { createLabelCatalogs } from '../providers/labelCatalog.ts';
 import { inFetchOrder } from '../server/folders.ts';
 import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
+import { INBOX } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { findThreads, foldersToAsk, searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
@@ -21,7 +22,9 @@ const MAX_HITS = 1000;
 /** Its text may also be left out for its length. */
 const isMissing = ({ body_rev }: MessageModel) => !body_rev;
 
-export function createReadingFamily({ store, database, accounts, publish, now, log }: Engine): CommandFamily {
+export function createReadingFamily(engine: Engine): CommandFamily {
+  const { store, database, accounts, publish, now, log } = engine;
+  const labelCatalogOf = createLabelCatalogs(engine);
   const sql = createSql(database);
   const onServer = createServerWork(accounts);
   /** The conversations whose bodies are being fetched: over a slow line somebody asks again meanwhile. */
@@ -146,12 +149,9 @@ export function createReadingFamily({ store, database, accounts, publish, now, l
         }
       },
 
-      // Folders are all that IMAP knows.
-      list_label_catalog: ({ request_id }) => ({
-        event: 'label_catalog',
-        request_id,
-        catalog: { kind: 'none', labels: [] },
-      }),
+      async list_label_catalog({ request_id, account_id }) {
+        return { event: 'label_catalog', request_id, catalog: await labelCatalogOf(account_id) };
+      },
 
       list_snoozed: ({ request_id, account_id }) => ({
         event: 'snoozed',

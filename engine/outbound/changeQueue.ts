@@ -6,9 +6,16 @@ import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
+import { createCategoryChanges, type CategoryTask } from './categoryChanges.ts';
 import { createMessageChanges, FILED_ELSEWHERE, MESSAGE_GONE, type Failures } from './messageChanges.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
-import { createWaitingChanges, type Asker, type NewChange, type WaitingChange } from './waitingChanges.ts';
+import {
+  createWaitingChanges,
+  isOfCategory,
+  type Asker,
+  type NewChange,
+  type WaitingChange,
+} from './waitingChanges.ts';
 
 /** How long the user's program waits for the server before the change counts as waiting. */
 const PATIENCE_MS = 20_000;
@@ -17,6 +24,7 @@ const AT_ONCE = 100;
 /** What is tried again after a pause. */
 const REFUSED = 'refused changes';
 const LOST = 'lost messages';
+const CATEGORIES = 'categories';
 const FIRST_PAUSE_MS = 10_000;
 /** New mail comes in pieces. What rules want of it shows already, and must not hold up the next one at the server. */
 const RULES_REST_MS = 300;
@@ -37,6 +45,7 @@ export type ChangeQueue = ReturnType<typeof createChangeQueue>;
 export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) {
   const { store } = engine;
   const waiting = createWaitingChanges(engine.queue);
+  const changeCategories = createCategoryChanges(engine, waiting);
   const arriving: (NewChange & { fail(error: unknown): void })[] = [];
   /** Messages whose next change a server has refused for the moment, with what it said, by account. */
   const refused = new Map<string, Map<string, ServerFailure>>();
@@ -168,7 +177,8 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     }
     // Whoever still waits for the answer is told; of all others the user finds a list. A rule fails once for all its mail.
     const untold = failures.filter(({ change }) => !change.asker?.isWaiting && change.ruleId === undefined);
-    waiting.remove([...done, ...failures.filter((one) => !untold.includes(one)).map(({ change }) => change)]);
+    waiting.complete(done);
+    waiting.remove(failures.filter((one) => !untold.includes(one)).map(({ change }) => change));
     waiting.fail(untold);
     const settled = [...done, ...failures.map(({ change }) => change)];
     for (const change of settled) lost.delete(change);
@@ -236,9 +246,33 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
         batch = waiting.nextBatch(accountId, aside);
       }
     } catch (error) {
-      postpone(waiting.of(accountId));
+      postpone(waiting.of(accountId).filter((change) => !isOfCategory(change)));
       throw error;
     }
+  }
+
+  /** Gives and takes all categories that wait. Rejects with what some of them have to wait for. */
+  async function sweepCategories(session: AccountSession): Promise<void> {
+    const accountId = session.config.account_id;
+    const aside = new Set<string>();
+    let reason: ServerFailure | undefined;
+    for (let batch = waiting.nextBatch(accountId, aside, true); batch.length > 0;) {
+      const failures = await changeCategories(session, batch[0]!.task as CategoryTask, batch).catch(
+        (error: unknown) => {
+          const failure = error instanceof ServerFailure ? error : new ServerFailure('refused', textOf(error));
+          if (!isFinal(failure) || isFaultOfDisk(error)) throw error;
+          return new Map(batch.map(({ opId }) => [opId, failure]));
+        },
+      );
+      const isSettled = ({ opId }: WaitingChange) => isFinal(failures.get(opId));
+      for (const { opId, messageId } of batch.filter((change) => !isSettled(change))) {
+        reason = failures.get(opId);
+        aside.add(messageId);
+      }
+      settle(accountId, batch.filter(isSettled), failures, aside);
+      batch = waiting.nextBatch(accountId, aside, true);
+    }
+    if (reason) throw reason;
   }
 
   /** Looks through all folders for messages that are not where they were, and tries their changes again. */
@@ -260,7 +294,12 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     if (isWhole) wake(accountId);
   }
 
-  store.followWishes((messageId) => waiting.forMessage(messageId).map(({ task }) => task));
+  store.followWishes((messageId) =>
+    waiting
+      .forMessage(messageId)
+      .filter((change) => !isOfCategory(change))
+      .map(({ task }) => task),
+  );
   store.followRules({ judge: engine.localRules.judge, onJudged: takeRuled });
   takeRuled();
   showRestored();
@@ -283,6 +322,15 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
         const places = store.copies(messageId);
         if (arriving.push({ accountId, messageId, task, places, asker, fail }) === 1) setImmediate(takeArrived);
       });
+    },
+
+    /** Settles when all categories that wait for this account's provider were tried. */
+    async carryOutCategories(session: AccountSession): Promise<void> {
+      const left = () => waiting.of(session.config.account_id).filter(isOfCategory);
+      if (left().length === 0) return;
+      await attempts.run(session, CATEGORIES, () => sweepCategories(session));
+      postpone(left().filter((change) => !lost.has(change)));
+      void seek(session);
     },
 
     /** Does what waits for this account. Rejects with `ServerFailure` when the server cannot be asked. */
@@ -369,8 +417,14 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
 const isMove = ({ task }: WaitingChange): boolean => task.op === 'move' || task.op === 'archive';
 const isToTrash = ({ task }: WaitingChange): boolean => task.op === 'move' && task.to === 'trash';
 
+/** Done, or never to be done. */
+const isFinal = (failure: ServerFailure | undefined): boolean =>
+  !failure || failure.kind === 'refused' || failure.kind === 'not_found';
+
 /** No connection, a password to renew, a full or broken disk: the change is not to blame. */
 function mayPass(error: unknown): boolean {
-  if (error instanceof ServerFailure) return !isAnswer(error);
-  return String((error as { code?: unknown } | undefined)?.code).startsWith('SQLITE');
+  return error instanceof ServerFailure ? !isAnswer(error) : isFaultOfDisk(error);
 }
+
+const isFaultOfDisk = (error: unknown): boolean =>
+  String((error as { code?: unknown } | undefined)?.code).startsWith('SQLITE');

@@ -4,7 +4,7 @@ import { test } from 'vitest';
 import type { LocalRuleActions } from '../../src/engine/rules.ts';
 import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { GOOGLE_FOLDERS } from '../../tools/mailServer.ts';
-import { MailTrial } from '../../tools/mailTrial.ts';
+import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 
 const trial = new MailTrial({ specialFolders: GOOGLE_FOLDERS });
@@ -53,6 +53,16 @@ test('a label goes without the mail that bears it', async ({ onTestFinished }) =
     (await trial.imap.list()).map(({ path }) => path).filter((path) => !path.startsWith('[Gmail]')),
     ['INBOX'],
   );
+});
+
+test('the catalog names the labels of the user, also without a connection', async () => {
+  await trial.begin();
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Ships' }), done);
+  assert.deepEqual(await trial.run({ op: 'create_folder', name: 'Hulls', parent: 'Ships' }), done);
+  await trial.start(OFFLINE);
+  const answer = await trial.engine.ask({ command: 'list_label_catalog', account_id: trial.accountId });
+  const labels = ['Ships', 'Ships/Hulls'].map((name) => ({ id: name, name }));
+  assert.partialDeepStrictEqual(answer, { event: 'label_catalog', catalog: { kind: 'gmail', labels } });
 });
 
 test('a rule gives new mail a label, and leaves it where it is', async () => {

@@ -8,8 +8,10 @@ import {
   SNOOZED_PREFIX,
   type MailTask,
   type MailTaskWire,
+  type MessageTask,
 } from '../../src/engine/tasks.ts';
 import { folderKey } from '../../src/engine/mail.ts';
+import { standaloneOf } from '../oauth/providers.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
 import { createAttempts } from './attempts.ts';
@@ -46,8 +48,11 @@ export type Outbound = ReturnType<typeof createOutbound>;
 
 export function createOutbound(engine: Engine) {
   const imported = createImportedMail(engine);
-  const lanes = new Map<string, { changes: Lane; copies: Lane }>();
-  const wake = (accountId: string) => void lanes.get(accountId)?.changes.start();
+  const lanes = new Map<string, { changes: Lane; categories: Lane; copies: Lane }>();
+  const wake = (accountId: string) => {
+    void lanes.get(accountId)?.changes.start();
+    void lanes.get(accountId)?.categories.start();
+  };
   const workOn = async (accountId: string) => lanes.get(accountId)?.copies.start();
   const attempts = createAttempts(engine, (accountId) => {
     wake(accountId);
@@ -77,13 +82,13 @@ export function createOutbound(engine: Engine) {
   const isLetterNeeded = (accountId: string, draftId: string) =>
     schedules.lists(accountId, draftId) || sending.isUnsettled(accountId, draftId);
 
-  /** Two lanes, so that a large draft on its way to the server does not hold up a click. */
+  /** Several lanes, so that a large draft on its way, or a provider's slow interface, does not hold up a click. */
   function attend(session: AccountSession): void {
     const accountId = session.config.account_id;
     const isCurrent = () => engine.accounts.get(accountId) === session;
     const former = lanes.get(accountId);
     // The same change must not be under way twice.
-    const formerEnded = Promise.all([former?.changes.stop(), former?.copies.stop()]);
+    const formerEnded = Promise.all(Object.values(former ?? {}).map((lane) => lane.stop()));
     const changesLane = createLane(
       engine,
       async () => {
@@ -91,6 +96,14 @@ export function createOutbound(engine: Engine) {
         await changes.carryOut(session);
       },
       () => isCurrent() && session.isOnline() && changes.hasWork(accountId),
+    );
+    const categoriesLane = createLane(
+      engine,
+      async () => {
+        await formerEnded;
+        await changes.carryOutCategories(session);
+      },
+      () => false,
     );
     const copiesLane = createLane(
       engine,
@@ -101,7 +114,7 @@ export function createOutbound(engine: Engine) {
       },
       () => isCurrent() && session.isOnline(),
     );
-    lanes.set(accountId, { changes: changesLane, copies: copiesLane });
+    lanes.set(accountId, { changes: changesLane, categories: categoriesLane, copies: copiesLane });
     // After a crash, or in a new store, what waits for the server has to be shown again.
     void copiesLane.start();
     const finishDeletions = () => folders.finishDeletions(session).catch(() => {});
@@ -111,6 +124,7 @@ export function createOutbound(engine: Engine) {
       if (drafts.seesLost(accountId)) void copiesLane.start();
     });
     session.onOnline(async () => {
+      void categoriesLane.start();
       schedules.retry(accountId);
       await finishDeletions();
       await changesLane.start();
@@ -129,7 +143,18 @@ export function createOutbound(engine: Engine) {
     changes.forgetPlaces(accountId);
   });
 
-  async function change(accountId: string, task: Parameters<typeof changes.add>[1]): Promise<Verdict> {
+  /** What a label is to the mailbox's provider. Spam is a place everywhere. */
+  function withKind(accountId: string, task: MessageTask): MessageTask | undefined {
+    if ((task.op !== 'add_label' && task.op !== 'remove_label') || task.as || typeof task.label === 'string')
+      return task;
+    const session = engine.accounts.get(accountId);
+    if (!session) return undefined;
+    return standaloneOf(session.config)?.provider === 'm365' ? { ...task, as: 'category' } : task;
+  }
+
+  async function change(accountId: string, given: MessageTask): Promise<Verdict> {
+    const task = withKind(accountId, given);
+    if (!task) return refuse('offline: this account is not running');
     const local = imported.change(accountId, task);
     if (local === 'done') return DONE;
     if (typeof local === 'object') return refuse(local.refusal);
@@ -245,7 +270,8 @@ export function createOutbound(engine: Engine) {
       schedules.stop();
       attempts.stop();
       changes.stop();
-      const stopLanes = () => [...lanes.values()].flatMap((lane) => [lane.changes.stop(), lane.copies.stop()]);
+      const stopLanes = () =>
+        [...lanes.values()].flatMap((ofAccount) => Object.values(ofAccount)).map((lane) => lane.stop());
       const ended = sending.idle().then(() => Promise.all(stopLanes()));
       await Promise.race([ended, new Promise((done) => setTimeout(done, STOP_WITHIN_MS).unref())]);
     },

@@ -1,12 +1,15 @@
 /** The changes that wait for a server, in the order in which the user made them: here, and on the disk for the next start. */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { OfflineOpFailure } from '../../src/engine/events.ts';
+import { folderKey } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import type { ServerCopy } from '../types.ts';
 import type { Verdict } from './verdict.ts';
 
 /** What one command to a server takes. */
 const BATCH_SIZE = 300;
+/** Undo is offered for a moment. */
+const MOST_GIVEN = 1000;
 
 export interface WaitingChange {
   opId: number;
@@ -21,6 +24,8 @@ export interface WaitingChange {
   looks: number;
   /** Of the rule that wants it, if it was not the user himself. */
   ruleId?: number;
+  /** The copies that bore a category before it was given, by their ids at the provider. */
+  earlier?: string[];
   /** Whoever made the change, and may still wait to hear what became of it. */
   asker?: Asker;
 }
@@ -42,12 +47,26 @@ interface ChangeRow {
   rule_id: number | null;
 }
 
+/** Categories are no folders, and their provider's interface is no mail server: neither waits for the other. */
+export const isOfCategory = ({ task }: Pick<WaitingChange, 'task'>): boolean => 'as' in task && task.as === 'category';
+
+interface Target {
+  copies?: ServerCopy[];
+  earlier?: string[];
+}
+
 export function createWaitingChanges(db: Database) {
   const insert = db.prepare(
     'INSERT INTO change (account_id, message_id, task_json, target_json, rule_id) VALUES (?, ?, ?, ?, ?)',
   );
   const waiting = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'waiting' ORDER BY op_id`);
   const remove = db.prepare('DELETE FROM change WHERE op_id = ?');
+  const noteTarget = db.prepare('UPDATE change SET target_json = ? WHERE op_id = ?');
+  const keepGiven = db.prepare(`UPDATE change SET status = 'given' WHERE op_id = ?`);
+  const latestGiven = db.prepare<[string, string, string], ChangeRow>(
+    `SELECT * FROM change WHERE account_id = ? AND status = 'given' AND message_id = ?
+       AND task_json ->> '$.label.custom' = ? ORDER BY op_id DESC LIMIT 1`,
+  );
   const fail = db.prepare(`UPDATE change SET status = 'failed', error = ? WHERE op_id = ?`);
   const failed = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'failed' ORDER BY op_id`);
   const dismiss = db.prepare(`DELETE FROM change WHERE op_id = ? AND account_id = ? AND status = 'failed'`);
@@ -72,6 +91,12 @@ export function createWaitingChanges(db: Database) {
     byMessage.set(change.messageId, [...(byMessage.get(change.messageId) ?? []), change]);
   }
 
+  /** How the user gave it last. */
+  function givenBefore({ accountId, messageId, task }: WaitingChange): ChangeRow | undefined {
+    if (task.op !== 'remove_label' || !task.is_undo) return undefined;
+    return latestGiven.get(accountId, messageId, folderKey(task.label));
+  }
+
   function leave(change: WaitingChange): void {
     byAccount.get(change.accountId)?.delete(change.opId);
     const left = (byMessage.get(change.messageId) ?? []).filter((one) => one !== change);
@@ -82,8 +107,13 @@ export function createWaitingChanges(db: Database) {
   /** What the disk has no room for shows only when it is written down at the end: what is here follows it, never leads. */
   const writeDown = db.transaction((work: () => void) => work());
 
+  db.prepare(
+    `DELETE FROM change WHERE status = 'given' AND op_id <=
+       (SELECT op_id FROM change WHERE status = 'given' ORDER BY op_id DESC LIMIT 1 OFFSET ?)`,
+  ).run(MOST_GIVEN);
+
   function restore(row: ChangeRow): WaitingChange {
-    const { copies = [] } = JSON.parse(row.target_json) as { copies?: ServerCopy[] };
+    const { copies = [], earlier } = JSON.parse(row.target_json) as Target;
     const change: WaitingChange = {
       opId: row.op_id,
       accountId: row.account_id,
@@ -93,6 +123,7 @@ export function createWaitingChanges(db: Database) {
       wasTried: true,
       looks: 0,
       ...(row.rule_id === null ? {} : { ruleId: row.rule_id }),
+      ...(earlier && { earlier }),
     };
     keep(change);
     return change;
@@ -135,7 +166,7 @@ export function createWaitingChanges(db: Database) {
     drop: (accountId: string, path: string): void => void drop.run(accountId, path),
     heldFolders: (accountId: string): string[] => heldFolders.all(accountId),
 
-    /** They are done, or have failed and are told to whoever still waits for them. */
+    /** They are in vain, or have failed and are told to whoever still waits for them. */
     remove(changes: WaitingChange[]): void {
       writeDown(() => changes.forEach(({ opId }) => remove.run(opId)));
       for (const change of changes) leave(change);
@@ -154,6 +185,33 @@ export function createWaitingChanges(db: Database) {
       return { op_id: opId, account_id: accountId, kind: op, message_id: '', status: 'failed', error };
     },
 
+    /** Before a category is given: afterwards nobody can tell any more who had it. */
+    noteEarlier(changes: WaitingChange[]): void {
+      writeDown(() => {
+        for (const { opId, places, earlier } of changes) {
+          noteTarget.run(JSON.stringify({ copies: places, earlier } satisfies Target), opId);
+        }
+      });
+    },
+
+    /** The copies that bore a category before the user gave it, when this takes it back. */
+    earlierOf(change: WaitingChange): string[] {
+      const row = givenBefore(change);
+      return row ? ((JSON.parse(row.target_json) as Target).earlier ?? []) : [];
+    },
+
+    complete(changes: WaitingChange[]): void {
+      writeDown(() => {
+        for (const change of changes) {
+          const given = givenBefore(change);
+          if (given) remove.run(given.op_id);
+          // Undo will want to know.
+          (change.earlier ? keepGiven : remove).run(change.opId);
+        }
+      });
+      for (const change of changes) leave(change);
+    },
+
     has: ({ accountId, opId }: WaitingChange): boolean => byAccount.get(accountId)?.has(opId) ?? false,
     of: (accountId: string): WaitingChange[] => [...(byAccount.get(accountId)?.values() ?? [])],
     forMessage: (messageId: string): WaitingChange[] => byMessage.get(messageId) ?? [],
@@ -163,12 +221,12 @@ export function createWaitingChanges(db: Database) {
      * What one command can do: the same change to different messages. It may overtake changes to other messages, never an
      * earlier one to its own. Messages that are set aside have to wait.
      */
-    nextBatch(accountId: string, aside: ReadonlySet<string>): WaitingChange[] {
+    nextBatch(accountId: string, aside: ReadonlySet<string>, ofCategories = false): WaitingChange[] {
       const batch: WaitingChange[] = [];
       const passed = new Set(aside);
       let wanted: string | undefined;
       for (const change of byAccount.get(accountId)?.values() ?? []) {
-        if (passed.has(change.messageId)) continue;
+        if (passed.has(change.messageId) || isOfCategory(change) !== ofCategories) continue;
         passed.add(change.messageId);
         const essence = JSON.stringify({ ...change.task, message_id: undefined });
         wanted ??= essence;

@@ -39,9 +39,13 @@ type Action = Filter['action'];
 const NOTHING: Action = { addLabelIds: [], removeLabelIds: [] };
 /** Without any, the field is missing. */
 const FILTERS = z.object({ filter: z._default(z.array(FILTER), []) });
-const LABELS = z.object({ labels: z.array(z.object({ id: z.string(), name: z.string() })) });
+const LABELS = z.object({
+  labels: z.array(z.object({ id: z.string(), name: z.string(), labelListVisibility: z.optional(z.string()) })),
+});
 
 const isUserLabel = (id: string) => id.startsWith('Label_');
+
+export const readLabels = async (road: Road) => (await road.ask(`${GMAIL}/${road.mailbox}/labels`, LABELS)).labels;
 
 /** Keeps the names that the user gave, since Gmail has no place for them. */
 export interface RuleNames {
@@ -55,15 +59,13 @@ export function googleRules(road: Road, folders: DiscoveredFolder[], names: Rule
   const filters = async () => (await road.ask(address, FILTERS)).filter;
   const remove = (id: string) => removeAt(road, `${address}/${encodeURIComponent(id)}`);
 
-  async function labels() {
-    return (await road.ask(`${GMAIL}/${road.mailbox}/labels`, LABELS)).labels;
-  }
-
   /** The folder of the store for each label of these filters. */
   async function keysOfLabels(all: Filter[]): Promise<Map<string, string>> {
     if (!all.some(({ action }) => action.addLabelIds.some(isUserLabel))) return new Map();
     const keyOf = (name: string) => known.find((folder) => folder.name === name)?.key ?? name;
-    return new Map((await labels()).filter(({ id }) => isUserLabel(id)).map(({ id, name }) => [id, keyOf(name)]));
+    return new Map(
+      (await readLabels(road)).filter(({ id }) => isUserLabel(id)).map(({ id, name }) => [id, keyOf(name)]),
+    );
   }
 
   const shown = ({ id, criteria, action }: Filter, keys: Map<string, string>): MailRule => ({
@@ -76,7 +78,7 @@ export function googleRules(road: Road, folders: DiscoveredFolder[], names: Rule
 
   async function labelFor(key: string): Promise<string> {
     const name = known.find((folder) => folder.key === key)?.name ?? key;
-    const label = (await labels()).find((one) => isUserLabel(one.id) && one.name === name);
+    const label = (await readLabels(road)).find((one) => isUserLabel(one.id) && one.name === name);
     if (!label) throw refused('Gmail has no such folder into which a rule could move mail');
     return label.id;
   }

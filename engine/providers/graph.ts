@@ -1,6 +1,7 @@
 /** What all uses of Microsoft's interface share. */
 import * as z from 'zod/mini';
-import type { Road } from './road.ts';
+import { refusalOf, type Request, type Road } from './road.ts';
+import type { ServerFailure } from '../types.ts';
 
 const GRAPH = 'https://graph.microsoft.com/v1.0';
 
@@ -31,6 +32,40 @@ export async function readAll<Item extends z.ZodMiniType>(
 ): Promise<z.infer<Item>[]> {
   const all: z.infer<Item>[] = [];
   for await (const items of graphPages(...list)) all.push(...items);
+  return all;
+}
+
+/** How many questions it takes at once. */
+const MOST_AT_ONCE = 20;
+
+const ANSWERS = z.object({
+  responses: z.array(z.object({ id: z.string(), status: z.number(), body: z.optional(z.unknown()) })),
+});
+
+export type Answered = { body: unknown } | { status: number; failure: ServerFailure };
+
+/** Asks many questions in few requests. Each is answered for itself, in their order. */
+export async function askGraph(
+  road: Road,
+  questions: (Omit<Request, 'method'> & { method: string; address: string })[],
+): Promise<Answered[]> {
+  const all: Answered[] = [];
+  for (let at = 0; at < questions.length; at += MOST_AT_ONCE) {
+    const requests = questions.slice(at, at + MOST_AT_ONCE).map(({ address, body, headers, method }, index) => ({
+      id: `${index}`,
+      method,
+      url: address.slice(GRAPH.length),
+      headers: { ...headers, ...(body && { 'content-type': 'application/json' }) },
+      ...(body && { body }),
+    }));
+    const { responses } = await road.ask(`${GRAPH}/$batch`, ANSWERS, { method: 'POST', body: { requests } });
+    for (const { id } of requests) {
+      // One that is missing was not done, as far as anybody knows.
+      const { status, body } = responses.find((response) => response.id === id) ?? { status: 503, body: undefined };
+      const isDone = status >= 200 && status < 300;
+      all.push(isDone ? { body } : { status, failure: refusalOf('Graph', status, body) });
+    }
+  }
   return all;
 }
 

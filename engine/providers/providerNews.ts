@@ -1,7 +1,10 @@
 /**
- * What providers know of their users beside mail: as whom they may send, the people in their address books, and their calendars.
+ * What providers know of their users beside mail: as whom they may send, which labels they have hidden, the people in
+ * their address books, and their calendars.
  * It is read once an account has come online, and again and again from then on.
  */
+import { isDeepStrictEqual } from 'node:util';
+import { keptSettings } from '../store/accountSettings.ts';
 import { saveProviderContacts } from '../store/providerContacts.ts';
 import { createSql } from '../store/statements.ts';
 import { type AccountSession, type Engine, ServerFailure } from '../types.ts';
@@ -9,6 +12,7 @@ import { readAddressBook } from './addressBooks.ts';
 import { calendarNews } from './calendarNews.ts';
 import { readCapability } from './capability.ts';
 import { readIdentities } from './googleIdentities.ts';
+import { readLabels } from './googleRules.ts';
 import { openRoad } from './road.ts';
 
 export interface ProviderNews {
@@ -37,6 +41,26 @@ const sendAsNews = ({ accounts }: Engine, isCurrent: IsCurrent): ProviderNews =>
     if (isCurrent(session)) accounts.showSendAs(session.config.account_id, identities);
   },
 });
+
+/** The list of folders is made anew with them. */
+function labelNews({ database }: Engine, isCurrent: IsCurrent): ProviderNews {
+  const settings = keptSettings(database);
+  return {
+    ...PACE,
+    isWantedOnReturn: true,
+    async read(session) {
+      const { account_id } = session.config;
+      const road = openRoad(session, READING_MS);
+      if (road?.provider !== 'google') return;
+      const hidden = (await readLabels(road)).filter((label) => label.labelListVisibility === 'labelHide');
+      const hidden_labels = hidden.map(({ name }) => name).toSorted();
+      if (!isCurrent(session) || isDeepStrictEqual(settings.read(account_id).hidden_labels, hidden_labels)) return;
+      settings.change(account_id, { hidden_labels });
+      // Without a connection the next one does it.
+      void session.synchronise().catch(() => {});
+    },
+  };
+}
 
 function contactNews({ database, emit, now }: Engine, isCurrent: IsCurrent): ProviderNews {
   const sql = createSql(database);
@@ -69,7 +93,7 @@ export function followProviders(engine: Engine): () => void {
   const waiting = new Map<string, () => void>();
   let hasEnded = false;
   const isCurrent: IsCurrent = (session) => !hasEnded && accounts.get(session.config.account_id) === session;
-  const subjects = [sendAsNews, contactNews, calendarNews].map((create) => create(engine, isCurrent));
+  const subjects = [sendAsNews, labelNews, contactNews, calendarNews].map((create) => create(engine, isCurrent));
 
   function follow(
     session: AccountSession,

@@ -318,6 +318,37 @@ for (const [provider, email] of [
   });
 }
 
+test('Gmail: the labels that its user hides there are hidden here, also offline', async () => {
+  const email = 'alice@gmail.com';
+  const { account_id } = await connect('google', email, []);
+  const hidden = () => {
+    const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
+    const keys = db
+      .prepare('SELECT role FROM account_folder WHERE account_id = ? AND sort_order >= 100000 ORDER BY role')
+      .pluck()
+      .all(account_id);
+    db.close();
+    return keys.join();
+  };
+  for (const name of ['Trips', 'Seldom', 'Attic']) {
+    assert.equal(await ask({ command: 'execute_task', account_id, task: { op: 'create_folder', name } }), null);
+  }
+  const { labelVisibility } = providers.google.settings.mailbox(email);
+  Object.assign(labelVisibility, { Seldom: 'labelShowIfUnread', Attic: 'labelHide' });
+  await engine.pass(61 * 60_000);
+  await until('one is hidden', () => hidden() === 'Attic');
+  delete labelVisibility.Attic;
+  labelVisibility.Trips = 'labelHide';
+  const { behaviour } = providers.google.settings;
+  Object.assign(behaviour, { conduct: 'page', which: /labels/, times: Infinity });
+  await engine.pass(61 * 60_000);
+  await ask({ command: 'wake_account', account_id });
+  assert.equal(hidden(), 'Attic');
+  behaviour.conduct = 'well';
+  await engine.pass(6 * 60_000);
+  await until('the other one is hidden', () => hidden() === 'Trips');
+});
+
 test('Gmail: a change whose end fails leaves two rules and not none, and says so', async () => {
   const { account_id } = await connect('google', 'alice@gmail.com', [SETTINGS.google]);
   await allow(account_id);

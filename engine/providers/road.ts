@@ -100,12 +100,11 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
     }
     // A refusal may quote what it was asked, and its words are shown and logged.
     const answer = text === undefined ? undefined : parsed(text.replaceAll(token.text, '…'));
-    const refusal = ERROR.safeParse(answer).data?.error;
     if (status >= 200 && status < 300) {
-      if (answer === undefined || refusal) throw strangeAnswer(name);
+      if (answer === undefined || errorIn(answer)) throw strangeAnswer(name);
       return answer;
     }
-    throw refusalOf(name, status, refusal, retryAfter);
+    throw refusalOf(name, status, answer, retryAfter);
   }
 
   async function ask(address: string, request: Request): Promise<unknown> {
@@ -177,12 +176,15 @@ const NO_SCOPE = new Set([
   'Authorization_RequestDenied',
 ]);
 
-function refusalOf(
+const errorIn = (answer: unknown) => ERROR.safeParse(answer).data?.error;
+
+export function refusalOf(
   name: string,
   status: number,
-  error: z.infer<typeof ERROR>['error'] | undefined,
-  retryAfter: string | null,
+  answer: unknown,
+  retryAfter: string | null = null,
 ): ServerFailure {
+  const error = errorIn(answer);
   const given = [...(error?.errors ?? []), ...(error?.details ?? [])].map(({ reason }) => reason);
   const reasons = [error?.code, ...given].map(String);
   const words = `${name} HTTP ${status}${error?.message ? `: ${readableWords(error.message)}` : ''}`;

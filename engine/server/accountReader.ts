@@ -2,6 +2,8 @@
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { MailboxQuota, SyncState } from '../../src/engine/events.ts';
+import { standaloneOf } from '../oauth/providers.ts';
+import { keptSettings } from '../store/accountSettings.ts';
 import { ServerFailure, type DiscoveredFolder, type Engine, type MailboxRole } from '../types.ts';
 import { isServerError, probeKind, toServerFailure } from './failures.ts';
 import { describeFolders, inFetchOrder } from './folders.ts';
@@ -33,6 +35,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
   const { store, emit, publish, now } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
+  const settings = keptSettings(engine.database);
   let folders: DiscoveredFolder[] = [];
   let allMailPath: string | undefined;
   let quotaReadAt = -Infinity;
@@ -115,7 +118,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     const listed = await client.list({
       statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
     });
-    const found = describeFolders(listed);
+    const found = describeFolders(listed, standaloneOf(config) && settings.read(accountId).hidden_labels);
     allMailPath = client.capabilities.has('X-GM-EXT-1') ? found.find(({ key }) => key === 'archive')?.path : undefined;
     if (!found.some(({ key }) => key === 'inbox')) {
       throw new ServerFailure('refused', 'provider rejected the request: it lists no Inbox');

@@ -25,8 +25,8 @@ function listed(
 }
 
 /** Each folder as "path > parent: key, order", with "closed" for one that cannot be opened. */
-const outline = (list: ListResponse[]) =>
-  describeFolders(list).map(
+const outline = (list: ListResponse[], hidden?: string[]) =>
+  describeFolders(list, hidden).map(
     ({ path, parentPath, key, sortOrder, selectable }) =>
       `${path} > ${parentPath ?? ''}: ${key}, ${sortOrder}${selectable ? '' : ' closed'}`,
   );
@@ -70,6 +70,10 @@ test('folders of the user show although only those of the server are subscribed'
     listed('Trips', undefined, { subscribed: false }),
   ];
   assert.equal(outline(list)[2], 'Trips > : Trips, 100');
+  // Where the provider tells what is hidden, subscriptions say nothing.
+  list.push(listed('Work'), listed('Work/Old'));
+  const shown = ['Trips > : Trips, 100', 'Work > : Work, 101', 'Work/Old > Work: Work/Old, 100102'];
+  assert.deepEqual(outline(list, ['Old', 'Work/Old']).slice(2), shown);
 });
 
 test('where archiving only takes a label away, the mailbox of all mail is the archive', () => {

@@ -21,7 +21,8 @@ const FIRST_CUSTOM = 100;
 /** From here on a folder counts as one that the user has hidden at the provider. */
 const FIRST_HIDDEN = 100_000;
 
-export function describeFolders(listed: ListResponse[]): DiscoveredFolder[] {
+/** `hidden` are the names of the user's hidden folders, where the provider tells them. Else the subscriptions do. */
+export function describeFolders(listed: ListResponse[], hidden?: readonly string[]): DiscoveredFolder[] {
   // Where the server says nothing of a folder, the library goes by its name.
   const isTold = ({ specialUseSource }: ListResponse) => specialUseSource === 'extension';
   const keyOfUse = (use = '') => (use === '\\All' ? 'all' : (ROLE_OF_USE[use] ?? ''));
@@ -44,11 +45,13 @@ export function describeFolders(listed: ListResponse[]): DiscoveredFolder[] {
   const custom = shown.filter((entry) => !roleOf(entry)).sort((a, b) => a.path.localeCompare(b.path));
   // Servers subscribe to their own folders. Where the user never did to one of his, subscriptions say nothing.
   const hasSubscriptions = custom.some(({ subscribed }) => subscribed);
+  const isHiddenByUser = ({ parent, name, subscribed }: ListResponse) =>
+    hidden ? hidden.includes([...parent, name].join('/')) : hasSubscriptions && !subscribed;
   return shown.map((entry): DiscoveredFolder => {
-    const { path, parentPath, name, flags, subscribed } = entry;
+    const { path, parentPath, name, flags } = entry;
     const role = roleOf(entry);
     const place = role ? ROLE_ORDER.indexOf(role) : FIRST_CUSTOM + custom.indexOf(entry);
-    const isHidden = !role && hasSubscriptions && !subscribed;
+    const isHidden = !role && isHiddenByUser(entry);
     return {
       path,
       // Many servers keep every folder below the Inbox; to the user those stand beside it.

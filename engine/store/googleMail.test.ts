@@ -36,11 +36,11 @@ function openMailbox() {
     ME,
     Object.entries(FOLDERS).map(([path, key]) => ({ ...system, path, key, displayName: path })),
   );
-  const put = (path: Path, uid: number, google: GoogleFacts) => {
+  const put = (path: Path, uid: number, google: GoogleFacts, part: 'whole' | 'header' = 'whole') => {
     const source = Buffer.from(
       `From: a@b.example\r\nMessage-ID: <${google.id}@b.example>\r\nSubject: ${google.id}\r\n\r\nHi`,
     );
-    const message = { uid, flags: UNREAD, part: 'whole' as const, receivedMs: 0, sizeBytes: source.length, source };
+    const message = { uid, flags: UNREAD, part, receivedMs: 0, sizeBytes: source.length, source };
     return store.ingest(at(path), '1', [{ ...message, google }]);
   };
   /** Under what each conversation stands, and the sound state of all. */
@@ -76,6 +76,15 @@ test('Important and the tabs are marks: listed and counted, but no place, and go
   assert.deepEqual(listed(), ['news: trash', 'sale: inbox']);
   await put('INBOX', 3, { id: 'news' });
   assert.deepEqual(listed(), ['news: inbox,CATEGORY_SOCIAL,IMPORTANT', 'sale: inbox']);
+});
+
+test('letters that come whole after an important one show their text', async () => {
+  const { store, put } = openMailbox();
+  await put('INBOX', 1, { id: 'sale', isImportant: true });
+  await put('INBOX', 2, { id: 'news' }, 'header');
+  await put('INBOX', 2, { id: 'news' });
+  const snippets = store.threadHeaders(ME, null, 10, 0).map(({ snippet }) => snippet);
+  assert.deepEqual(snippets, ['Hi', 'Hi']);
 });
 
 test('a copy of what is here needs no fetching, in whatever folder it is met', async () => {

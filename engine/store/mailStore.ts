@@ -97,7 +97,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
-  const { take, settle, putCopy, leaveOthers, hasLeft } = createMessages({
+  const { take, settle, threadOf, putCopy, leaveOthers, hasLeft } = createMessages({
     sql,
     place,
     folderKey,
@@ -229,11 +229,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       now.is_important,
       now.tab,
     );
-    if (isMarkedAnew) touchThread(messageRow, touched);
-  }
-
-  function touchThread(messageRow: number, touched: Touched) {
-    touched.states.add(sql('SELECT thread_id FROM message WHERE row_id = ?').pluck().get(messageRow) as string);
+    if (isMarkedAnew) touched.states.add(threadOf(messageRow));
   }
 
   const dropCopy = (mailboxId: number, uid: number) =>
@@ -477,7 +473,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
               `INSERT INTO google_message (message_row, tab) SELECT row_id, ? FROM message WHERE row_id = ?
                ON CONFLICT DO UPDATE SET tab = excluded.tab`,
             ).run(tab, row);
-            if (isThere.changes > 0) touchThread(row, touched);
+            if (isThere.changes > 0) touched.states.add(threadOf(row));
           }
         });
       }

@@ -262,6 +262,7 @@ export function createMessages({
 
   return {
     settle,
+    threadOf,
     putCopy,
     leaveOthers,
 

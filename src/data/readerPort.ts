@@ -91,7 +91,18 @@ export interface ThreadRefsRequest {
 export interface ThreadRefs {
   threadId: string;
   /** Oldest first. */
-  messages: { messageId: string; unread: boolean; starred: boolean; labels: FolderRole[]; date: string }[];
+  messages: ThreadMessageRef[];
+}
+
+export interface ThreadMessageRef {
+  messageId: string;
+  unread: boolean;
+  starred: boolean;
+  /** Empty when nobody knows where it lies. */
+  labels: FolderRole[];
+  date: string;
+  /** In a Google mailbox: what goes to a bin leaves all its labels. */
+  isAtGoogle?: true;
 }
 
 export interface SnoozedEntry {

@@ -2,8 +2,6 @@
 import type { AccountId } from '../engine/accounts.ts';
 import { GOOGLE_TABS, type GoogleTab } from '../engine/mail.ts';
 
-/** How the ids of Gmail's conversations and messages begin. */
-export const GMAIL_ID_PREFIX = 'gml/';
 export const INBOX_FOLDER_KEY = 'inbox';
 export { GOOGLE_IMPORTANT as GMAIL_IMPORTANT_LABEL } from '../engine/mail.ts';
 

@@ -110,6 +110,8 @@ export interface LabelCatalog {
 export interface AccountSettings extends SettingsPatch {
   /** By the provider's ids of rules that have no names there. */
   rule_names?: Record<string, string>;
+  /** The names of Google's labels that its list of labels does not show. */
+  hidden_labels?: string[];
 }
 
 export interface FileAnswer {

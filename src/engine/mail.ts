@@ -95,6 +95,8 @@ export const GOOGLE_TABS = [
 ] as const;
 export type GoogleTab = (typeof GOOGLE_TABS)[number];
 export const GOOGLE_IMPORTANT = 'IMPORTANT';
+/** They stand among a conversation's labels, and are no places: no mail lies there. */
+export const GOOGLE_MARKS: readonly string[] = [GOOGLE_IMPORTANT, ...GOOGLE_TABS];
 
 /** The key under which folder membership and counts are kept. */
 export function folderKey(role: FolderRole): string {

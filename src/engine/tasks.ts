@@ -12,6 +12,13 @@ export interface StagedAttachmentClaim {
   sha256: string;
 }
 
+/**
+ * A mailbox may have a folder and a category of one name. Where a task does not tell which it means, it means what the
+ * mailbox's provider calls a label.
+ */
+export const LABEL_KINDS = ['folder', 'category'] as const;
+export type LabelKind = (typeof LABEL_KINDS)[number];
+
 export type MailTaskWire =
   | {
       op: 'save_draft';
@@ -25,8 +32,9 @@ export type MailTaskWire =
   | { op: 'discard_draft'; draft_id: string }
   | { op: 'set_unread'; message_id: string; unread: boolean }
   | { op: 'set_starred'; message_id: string; starred: boolean }
-  | { op: 'add_label'; message_id: string; label: FolderRole }
-  | { op: 'remove_label'; message_id: string; label: FolderRole }
+  | { op: 'add_label'; message_id: string; label: FolderRole; as?: LabelKind }
+  /** With `is_undo`, a category stays where it was before the user gave it last. */
+  | { op: 'remove_label'; message_id: string; label: FolderRole; as?: LabelKind; is_undo?: true }
   | { op: 'archive'; message_id: string }
   | { op: 'move'; message_id: string; to: FolderRole; from?: FolderRole }
   | { op: 'empty_trash' }
@@ -114,6 +122,18 @@ export const removeLabel = (messageId: string, label: FolderRole): MailTask<'rem
   op: 'remove_label',
   message_id: messageId,
   label,
+});
+
+/** Lays a message into one more folder, also where labels are something else. */
+export const copyInto = (messageId: string, folder: FolderRole): MailTask<'add_label'> => ({
+  ...addLabel(messageId, folder),
+  as: 'folder',
+});
+
+export const takeBackCategory = (messageId: string, category: FolderRole): MailTask<'remove_label'> => ({
+  ...removeLabel(messageId, category),
+  as: 'category',
+  is_undo: true,
 });
 
 export const SNOOZED_PREFIX = 'snoozed:';

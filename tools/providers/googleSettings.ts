@@ -27,6 +27,8 @@ export interface GoogleMailbox {
   sendAs: { sendAsEmail: string; signature: string; isPrimary?: boolean; [field: string]: unknown }[];
   people: GooglePerson[];
   calendars: GoogleCalendar[];
+  /** Of the user's labels, by their names. Others are shown. */
+  labelVisibility: Record<string, 'labelShow' | 'labelShowIfUnread' | 'labelHide'>;
 }
 
 const CHANGE = [scope('gmail.settings.basic')];
@@ -99,6 +101,7 @@ export function googleSettings(userFolders: (address: string) => string[]): Sett
       ),
       people: [],
       calendars: [{ id: address, summary: address, accessRole: 'owner', primary: true, selected: true, events: [] }],
+      labelVisibility: {},
     }),
     refusals: {
       noToken: failure(401, 'UNAUTHENTICATED', 'required', 'Request is missing required authentication credential.'),
@@ -167,9 +170,15 @@ export function googleSettings(userFolders: (address: string) => string[]): Sett
         return ok(identity);
       }),
 
-      route('GET labels', READ.slice(1), ({ address }) => {
+      route('GET labels', READ.slice(1), ({ address, labelVisibility }) => {
         const system = [...SYSTEM_LABELS, ...CATEGORIES].map((id) => ({ id, name: id, type: 'system' }));
-        const own = userFolders(address).map((name) => ({ id: labelId(name), name, type: 'user' }));
+        const own = userFolders(address).map((name) => ({
+          id: labelId(name),
+          name,
+          messageListVisibility: 'show',
+          labelListVisibility: labelVisibility[name] ?? 'labelShow',
+          type: 'user',
+        }));
         return ok({ labels: [...system, ...own] });
       }),
 

@@ -1,5 +1,5 @@
 /** Message rules, automatic replies, folders and contacts of a mailbox, as Microsoft Graph has them. */
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { failure, invalid, inUtc, notFound, ok, paged, scopes, type ZonedTime } from './microsoftAnswers.ts';
 import { calendarRoutes, type MicrosoftCalendar } from './microsoftCalendars.ts';
 import type { Answer, Route, SettingsKind } from './settingsSite.ts';
@@ -46,6 +46,9 @@ export interface MicrosoftMailbox {
   automaticReplies: AutomaticReplies;
   contacts: MicrosoftContact[];
   calendars: MicrosoftCalendar[];
+  masterCategories: { id: string; displayName: string; color: string }[];
+  /** Of each letter by its Message-ID, "<a@example.com>"; a second copy of it is "<a@example.com> 2". */
+  categories: Record<string, string[]>;
 }
 
 const SETTINGS = scopes('MailboxSettings.ReadWrite');
@@ -81,10 +84,19 @@ const WELL_KNOWN: Record<string, string> = {
 };
 const folderId = (path: string) => `AAMkAG${Buffer.from(path).toString('base64url')}`;
 
+/** Of letters it has asked for by their Message-ID. */
+const MESSAGE_FILTER = /^internetMessageId eq '((?:[^']|'')*)'$/;
+const letterId = (key: string) => `AAkALg${Buffer.from(key).toString('base64url')}`;
+const versionOf = (categories: string[]) =>
+  `W/"${createHash('sha256').update(JSON.stringify(categories)).digest('base64')}"`;
+
 const asPage = (message: string) =>
   message === '' || /^\s*<html/i.test(message) ? message : `<html>\n<body>\n${message}\n</body>\n</html>\n`;
 
-export function microsoftSettings(userFolders: (address: string) => string[]): SettingsKind<MicrosoftMailbox> {
+export function microsoftSettings(
+  userFolders: (address: string) => string[],
+  messageIds: (address: string) => string[],
+): SettingsKind<MicrosoftMailbox> {
   const route = (at: string, needed: string[], answer: Route<MicrosoftMailbox>['answer']) => {
     const [method, path] = at.split(' ');
     return { at: new RegExp(`^${method} /v1\\.0/(?:me|users/(?<user>[^/]+))/${path}$`), scopes: needed, answer };
@@ -104,6 +116,17 @@ export function microsoftSettings(userFolders: (address: string) => string[]): S
   const pathOf = (address: string, id = '') =>
     WELL_KNOWN[id.toLowerCase()] ??
     [...Object.values(WELL_KNOWN), ...userFolders(address)].find((path) => folderId(path) === id);
+
+  const lettersOf = ({ address, categories }: MicrosoftMailbox) => {
+    const counts = new Map<string, number>();
+    return messageIds(address).map((internetMessageId) => {
+      const count = (counts.get(internetMessageId) ?? 0) + 1;
+      counts.set(internetMessageId, count);
+      const key = count === 1 ? internetMessageId : `${internetMessageId} ${count}`;
+      const own = categories[key] ?? [];
+      return { key, internetMessageId, shown: { '@odata.etag': versionOf(own), id: letterId(key), categories: own } };
+    });
+  };
 
   function ruleFault(rule: MessageRule, address: string): Answer | undefined {
     const unknown = unknownField(rule.conditions, CONDITIONS) ?? unknownField(rule.actions, ACTIONS);
@@ -139,7 +162,14 @@ export function microsoftSettings(userFolders: (address: string) => string[]): S
       },
       contacts: [],
       calendars: [{ id: 'AAMkAGcalendar=', name: 'Calendar', isDefaultCalendar: true, events: [] }],
+      masterCategories: ['Red', 'Blue'].map((name, index) => ({
+        id: randomUUID(),
+        displayName: `${name} category`,
+        color: `preset${index}`,
+      })),
+      categories: {},
     }),
+    batch: { at: 'POST /v1.0/$batch', root: '/v1.0', most: 20 },
     refusals: {
       noToken: failure(401, 'InvalidAuthenticationToken', 'Access token is empty.'),
       badToken: failure(401, 'InvalidAuthenticationToken', 'Access token validation failure. Invalid audience.'),
@@ -210,6 +240,29 @@ export function microsoftSettings(userFolders: (address: string) => string[]): S
         mailbox.automaticReplies = { ...next, ...times, internalReplyMessage, externalReplyMessage };
         if (typeof body.timeZone === 'string') mailbox.timeZone = body.timeZone;
         return ok({ timeZone: mailbox.timeZone, automaticRepliesSetting: mailbox.automaticReplies });
+      }),
+
+      route('GET outlook/masterCategories', SETTINGS, ({ masterCategories }) => ok({ value: masterCategories })),
+      route('GET messages', MAIL, (mailbox, { query }) => {
+        const wanted = MESSAGE_FILTER.exec(query.get('$filter') ?? '')?.[1]?.replaceAll("''", "'");
+        if (wanted === undefined) return invalid('Invalid filter clause.', 'ErrorInvalidUrlQueryFilter');
+        const found = lettersOf(mailbox).filter(({ internetMessageId }) => internetMessageId === wanted);
+        return ok({ value: found.map(({ shown }) => shown) });
+      }),
+      route('PATCH messages/(?<id>[^/]+)', MAIL, (mailbox, { named, headers, body }) => {
+        const letter = lettersOf(mailbox).find(({ shown }) => shown.id === named.id);
+        if (!letter) return notFound;
+        const { key, shown } = letter;
+        if (headers['if-match'] && headers['if-match'] !== shown['@odata.etag']) {
+          const message = 'The change key passed in the request does not match the current change key for the item.';
+          return failure(412, 'ErrorIrresolvableConflict', message);
+        }
+        const { categories } = body;
+        if (!Array.isArray(categories) || !categories.every((name) => typeof name === 'string')) {
+          return invalid('The property is not valid.', 'RequestBodyRead');
+        }
+        mailbox.categories[key] = categories;
+        return ok({ ...shown, '@odata.etag': versionOf(categories), categories });
       }),
 
       route('GET mailFolders', MAIL, ({ address }, call) => paged(foldersBelow(address, ''), call)),

@@ -39,7 +39,7 @@ import { googleSettings, type GoogleMailbox } from './googleSettings.ts';
 import { microsoftSettings, type MicrosoftMailbox } from './microsoftSettings.ts';
 import { openNetwork, type Network } from './network.ts';
 import { createSettingsSite, type SettingsSite } from './settingsSite.ts';
-import { userFolders } from './userFolders.ts';
+import { messageIds, userFolders } from './userFolders.ts';
 
 export interface MailProvider<Mail extends MailServer = MailServer> {
   identity: IdentityProvider;
@@ -138,7 +138,10 @@ export async function startProviders(): Promise<Providers> {
       (address, caller) => address === caller,
     ),
     microsoft: createSettingsSite(
-      microsoftSettings((address) => userFolders(microsoftMail.provider.mail, address)),
+      microsoftSettings(
+        (address) => userFolders(microsoftMail.provider.mail, address),
+        (address) => messageIds(microsoftMail.provider.mail, address),
+      ),
       identities.microsoft,
       (address, caller) => address === caller || !!microsoftMail.provider.shared[address]?.includes(caller),
     ),

@@ -40,6 +40,16 @@ export interface Call {
   headers: IncomingHttpHeaders;
 }
 
+type Asked = Pick<Call, 'url' | 'headers' | 'body'> & { method: string };
+interface BatchedRequest {
+  id: string;
+  method: string;
+  url: string;
+  headers?: Record<string, string>;
+  body?: Record<string, unknown>;
+}
+type Holder = NonNullable<Awaited<ReturnType<IdentityProvider['holder']>>>;
+
 export interface Route<Mailbox> {
   /** A method and a path. The name `user` in it says whose mailbox is meant, where it is not the caller's own. */
   at: RegExp;
@@ -52,6 +62,8 @@ export interface SettingsKind<Mailbox> {
   /** Fits the scopes of its tokens, not those of tokens for the provider's other interfaces. */
   audience: RegExp;
   newMailbox(address: string): Mailbox;
+  /** Takes many requests in one, each with a conduct of its own. */
+  batch?: { at: string; root: string; most: number };
   routes: Route<Mailbox>[];
   refusals: Record<'noToken' | 'badToken' | 'noScope' | 'notYours' | 'noSuchPath' | 'noJson' | 'busy', Answer>;
 }
@@ -86,6 +98,12 @@ export function createSettingsSite<Mailbox extends object>(
     return mailboxes.get(key)!;
   };
 
+  function conductFor(asked: string): SettingsBehaviour['conduct'] {
+    if (!behaviour.which.test(asked) || behaviour.times <= 0) return 'well';
+    behaviour.times--;
+    return behaviour.conduct;
+  }
+
   async function answer(request: IncomingMessage, conduct: SettingsBehaviour['conduct']): Promise<Answer> {
     const url = new URL(request.url!, `https://${request.headers.host}`);
     const sent = await text(request);
@@ -98,14 +116,6 @@ export function createSettingsSite<Mailbox extends object>(
     if (!token) return refusals.noToken;
     const holder = await identity.holder(token);
     if (!holder?.scopes.some((scope) => kind.audience.test(scope))) return refusals.badToken;
-    const asked = `${request.method} ${url.pathname}`;
-    const route = kind.routes.find(({ at }) => at.test(asked));
-    if (!route) return refusals.noSuchPath;
-    if (!holder.scopes.some((scope) => route.scopes.includes(scope))) return refusals.noScope;
-    const groups = Object.entries(route.at.exec(asked)!.groups ?? {});
-    const named = Object.fromEntries(groups.map(([name, value]) => [name, value && decodeURIComponent(value)]));
-    const address = !named.user || named.user === 'me' ? holder.address : named.user;
-    if (!mayOpen(address.toLowerCase(), holder.address)) return refusals.notYours;
     let body: unknown = {};
     try {
       if (sent) body = JSON.parse(sent);
@@ -113,16 +123,41 @@ export function createSettingsSite<Mailbox extends object>(
       return refusals.noJson;
     }
     if (typeof body !== 'object' || !body || Array.isArray(body)) return refusals.noJson;
+    const { method, headers } = request;
+    const one = { method: method!, url, headers, body: body as Call['body'] };
+    return kind.batch?.at === `${method} ${url.pathname}`
+      ? answerBatch(kind.batch, one, holder)
+      : answerOne(one, holder, conduct);
+  }
 
+  function answerBatch({ root, most }: NonNullable<typeof kind.batch>, { url, body }: Asked, holder: Holder): Answer {
+    const requests = (body.requests ?? []) as BatchedRequest[];
+    if (requests.length === 0 || requests.length > most) return refusals.noJson;
+    const responses = requests.map(({ id, method, url: path, headers = {}, body: own = {} }) => {
+      const asked = `${method} ${root}${path.replace(/\?.*/, '')}`;
+      const conduct = conductFor(asked);
+      const lowerCase = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+      const one = { method, url: new URL(root + path, url), headers: lowerCase, body: own };
+      const result = conduct === 'busy' ? refusals.busy : answerOne(one, holder, conduct);
+      answered.push(`${asked} ${result.status}`);
+      return { id, ...result };
+    });
+    // They come in any order.
+    return { status: 200, body: { responses: responses.toReversed() } };
+  }
+
+  function answerOne({ method, url, headers, body }: Asked, holder: Holder, conduct: string): Answer {
+    const asked = `${method} ${url.pathname}`;
+    const route = kind.routes.find(({ at }) => at.test(asked));
+    if (!route) return refusals.noSuchPath;
+    if (!holder.scopes.some((scope) => route.scopes.includes(scope))) return refusals.noScope;
+    const groups = Object.entries(route.at.exec(asked)!.groups ?? {});
+    const named = Object.fromEntries(groups.map(([name, value]) => [name, value && decodeURIComponent(value)]));
+    const address = !named.user || named.user === 'me' ? holder.address : named.user;
+    if (!mayOpen(address.toLowerCase(), holder.address)) return refusals.notYours;
     const held = mailbox(address);
     const before = conduct === 'forgetful' ? structuredClone(held) : undefined;
-    const result = route.answer(held, {
-      named,
-      query: url.searchParams,
-      body: body as Call['body'],
-      url,
-      headers: request.headers,
-    });
+    const result = route.answer(held, { named, query: url.searchParams, body, url, headers });
     if (before) Object.assign(held, before);
     return result;
   }
@@ -133,9 +168,7 @@ export function createSettingsSite<Mailbox extends object>(
     answered,
     async callback(request, response) {
       const asked = `${request.method} ${request.url!.replace(/\?.*/, '')}`;
-      const isMeant = behaviour.which.test(asked) && behaviour.times > 0;
-      const conduct = isMeant ? behaviour.conduct : 'well';
-      if (isMeant) behaviour.times--;
+      const conduct = conductFor(asked);
       if (conduct === 'silent') return;
       await sleep(behaviour.delayMs);
       const { status, body, headers } = await answer(request, conduct);

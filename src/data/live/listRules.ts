@@ -2,7 +2,6 @@
 import { folderKey, type ThreadHeader } from '../../engine/mail.ts';
 import {
   GMAIL_CATEGORY_IDS,
-  GMAIL_ID_PREFIX,
   GMAIL_IMPORTANT_LABEL,
   INBOX_FOLDER_KEY,
   type ThreadListScope,
@@ -14,12 +13,8 @@ import {
 /** Whether a conversation belongs to the list; undefined when that cannot be told, and it stays as it is. */
 export type ScopePredicate = (header: ThreadHeader) => boolean | undefined;
 
-/** Where a conversation lies. What Gmail has thrown away keeps its labels and is listed under none of them. */
-function foldersOf({ thread_id, labels }: ThreadHeader): string[] {
-  const keys = labels.map(folderKey);
-  const bin = thread_id.startsWith(GMAIL_ID_PREFIX) && keys.find(isBin);
-  return bin ? [bin] : keys;
-}
+/** Under what a conversation is listed: where its messages lie, and Google's marks. */
+const foldersOf = ({ labels }: ThreadHeader): string[] => labels.map(folderKey);
 
 const isBin = (key: string) => key === 'trash' || key === 'spam';
 const isKept = (header: ThreadHeader) => foldersOf(header).some((key) => !isBin(key));

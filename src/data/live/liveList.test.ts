@@ -4,7 +4,7 @@ import type { EventOf } from '../../engine/events.ts';
 import type { FolderRole, ThreadHeader } from '../../engine/mail.ts';
 import { exampleHeader } from '../search/exampleHeader.ts';
 import { DEBOUNCE_MS, DeltaBridge } from './deltaBridge.ts';
-import { folderPredicate, headerIn } from './listRules.ts';
+import { folderPredicate, headerIn, viewPredicate } from './listRules.ts';
 import { ThreadCollection, type CollectionChange } from './threadCollection.ts';
 import { createWindowPager } from './windowPaging.ts';
 
@@ -94,7 +94,7 @@ const labels = (...roles: FolderRole[]) => ({ labels: roles });
 
 test('a folder takes the conversations that belong to it and lets the others go', () => {
   const list = new ThreadCollection();
-  list.hydrate([header('archived', 1), header('stays', 2), header('gml/binned', 3)]);
+  list.hydrate([header('archived', 1), header('stays', 2), header('binned', 3)]);
   const bridge = new DeltaBridge(list, createClock(), folderPredicate('inbox'));
   bridge.ingest(
     delta({
@@ -102,13 +102,29 @@ test('a folder takes the conversations that belong to it and lets the others go'
       updated: [
         header('archived', 1, labels('archive')),
         header('elsewhere', 5, labels('trash')),
-        header('gml/binned', 3, labels('inbox', 'trash')),
+        header('binned', 3, labels('trash')),
         header('stays', 2, labels('inbox', 'trash')),
       ],
     }),
   );
   bridge.flush();
   assert.equal(idsOf(list.list()), 'new stays');
+});
+
+test('a view follows Google’s marks, which keep nothing that lies in a bin alone', () => {
+  const [social, important] = [{ custom: 'CATEGORY_SOCIAL' }, { custom: 'IMPORTANT' }];
+  const cases: [labels: FolderRole[], views: string][] = [
+    [['inbox', social, important], 'important all category:CATEGORY_SOCIAL'],
+    [['inbox', important], 'important all category:CATEGORY_PERSONAL'],
+    [['archive', important], 'important all'],
+    [['sent', 'trash', important], 'important all'],
+    [['trash'], ''],
+  ];
+  const views = ['important', 'all', 'category:CATEGORY_PERSONAL', 'category:CATEGORY_SOCIAL'] as const;
+  for (const [roles, expected] of cases) {
+    const found = views.filter((view) => viewPredicate(view)(header('t', 1, labels(...roles))));
+    assert.equal(found.join(' '), expected);
+  }
 });
 
 test('pages leave no gap, whatever changed in the store and in the list meanwhile', async () => {

@@ -39,12 +39,22 @@ beforeAll(() => {
     { id: 'same-time-1', accountId: WORK, minute: 7, isUnread: true },
     { id: 'later', accountId: SLEEPY, folders: [], minute: 9 },
     { id: 'sooner', accountId: SLEEPY, folders: ['archive'], minute: 1, messages: 2 },
-    { id: 'gml/plain', accountId: GMAIL, isUnread: true },
-    { id: 'gml/primary', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PERSONAL', 'IMPORTANT'], isUnread: true },
-    { id: 'gml/offer', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS'], isUnread: true },
-    { id: 'gml/two', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS', 'CATEGORY_PERSONAL'] },
-    { id: 'gml/old-offer', accountId: GMAIL, folders: ['archive', 'CATEGORY_PROMOTIONS'] },
+    { id: 'g-plain', accountId: GMAIL, isUnread: true },
+    { id: 'g-primary', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PERSONAL', 'IMPORTANT'], isUnread: true },
+    { id: 'g-offer', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS'], isUnread: true },
+    { id: 'g-two', accountId: GMAIL, folders: ['inbox', 'CATEGORY_PROMOTIONS', 'CATEGORY_PERSONAL'] },
+    { id: 'g-old-offer', accountId: GMAIL, folders: ['archive', 'CATEGORY_PROMOTIONS'] },
   ]);
+  const addFolder = db.prepare(
+    'INSERT INTO account_folder (account_id, scope_key, role, display_name, selectable, sort_order) VALUES (?, ?, ?, ?, 1, 0)',
+  );
+  for (const [accountId, trash] of [
+    [GMAIL, '[Gmail]/Papierkorb'],
+    [ADA, 'Trash'],
+  ]) {
+    addFolder.run(accountId, 'INBOX', 'inbox', 'Inbox');
+    addFolder.run(accountId, trash, 'trash', 'Trash');
+  }
   const hide = db.prepare('UPDATE message SET local_folder = ? WHERE message_id = ?');
   hide.run('snoozed:2030-02-01T08:00:00.000Z', 'later-0');
   hide.run('snoozed:2030-01-20T08:00:00.000Z', 'sooner-1');
@@ -76,9 +86,9 @@ const lists: { name: string; scope: ThreadListScope; options?: ThreadQueryOption
   {
     name: 'Primary, with what has no category',
     scope: view('category:CATEGORY_PERSONAL', GMAIL),
-    ids: 'gml/plain gml/primary gml/two',
+    ids: 'g-plain g-primary g-two',
   },
-  { name: 'Promotions of the Inbox', scope: view('category:CATEGORY_PROMOTIONS', GMAIL), ids: 'gml/offer gml/two' },
+  { name: 'Promotions of the Inbox', scope: view('category:CATEGORY_PROMOTIONS', GMAIL), ids: 'g-offer g-two' },
   { name: 'an empty category', scope: view('category:CATEGORY_FORUMS', GMAIL), ids: '' },
   {
     name: 'snoozed, some unknown',

@@ -3,7 +3,13 @@
  * stands in for an answer.
  */
 import type { AccountId } from '../../engine/accounts.ts';
-import type { EmailAddress, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import {
+  areGoogleLabels,
+  GOOGLE_MARKS,
+  type EmailAddress,
+  type MessageModel,
+  type ThreadHeader,
+} from '../../engine/mail.ts';
 import { matchKeyOf, recipientInKey } from '../bulkMatch.ts';
 import { correspondentsOf } from '../correspondents.ts';
 import type { ThreadIdsMatchingResult, ThreadMatchKind, ThreadRefs } from '../readerPort.ts';
@@ -11,7 +17,6 @@ import { atomToFts } from '../search/fullText.ts';
 import {
   COUNTED_VIEWS,
   GMAIL_CATEGORY_IDS,
-  GMAIL_ID_PREFIX,
   GMAIL_IMPORTANT_LABEL,
   INBOX_FOLDER_KEY,
   isThreadListSort,
@@ -134,7 +139,11 @@ export class DatabaseReader extends SendJournalReader {
       accountId,
     );
     const byThread = Map.groupBy(rows, (row) => row.thread_id);
-    return threadIds.map((threadId) => ({ threadId, messages: (byThread.get(threadId) ?? []).map(inflateMessageRef) }));
+    const google = this.#googleAccounts().includes(accountId) && { isAtGoogle: true as const };
+    return threadIds.map((threadId) => {
+      const messages = byThread.get(threadId) ?? [];
+      return { threadId, messages: messages.map((row) => ({ ...inflateMessageRef(row), ...google })) };
+    });
   }
 
   getMessageBodyForAccount(
@@ -169,6 +178,7 @@ export class DatabaseReader extends SendJournalReader {
     return this.all<FolderCounts>(
       `SELECT folder, SUM(total) AS total, SUM(unread) AS unread FROM thread_counts c
        WHERE ${IS_FOLDER_COUNT} GROUP BY folder ORDER BY folder`,
+      JSON.stringify(this.#googleAccounts()),
     );
   }
 
@@ -177,6 +187,7 @@ export class DatabaseReader extends SendJournalReader {
       `SELECT account_id, folder, total, unread FROM thread_counts c
        WHERE account_id = ? AND ${IS_FOLDER_COUNT} ORDER BY folder`,
       accountId,
+      JSON.stringify(this.#googleAccounts()),
     );
   }
 
@@ -228,6 +239,14 @@ export class DatabaseReader extends SendJournalReader {
        WHERE account_id = ? ORDER BY sort_order, scope_key`,
       accountId,
     );
+  }
+
+  #googleAccounts(): AccountId[] {
+    const folders = this.all<{ account_id: AccountId; path: string; key: string }>(
+      'SELECT account_id, scope_key AS path, role AS key FROM account_folder',
+    );
+    const byAccount = Map.groupBy(folders, (folder) => folder.account_id);
+    return [...byAccount].flatMap(([accountId, own]) => (areGoogleLabels(own) ? [accountId] : []));
   }
 
   folderDiscoveryForAccount(accountId: AccountId): FolderDiscoveryMeta | null {
@@ -308,11 +327,13 @@ export class DatabaseReader extends SendJournalReader {
   }
 }
 
-/** Gmail's own labels are shown as views. An IMAP folder that happens to have such a name is a folder. */
+/**
+ * Google's marks are shown as views. An IMAP folder that happens to have such a name is a folder. Its parameter lists the
+ * accounts at Google.
+ */
 const GMAIL_MEMBERSHIP_ONLY_COUNT_ROW = `(
-  c.folder IN (${[GMAIL_IMPORTANT_LABEL, ...GMAIL_CATEGORY_IDS].map((id) => `'${id}'`).join(', ')})
-  AND EXISTS (
-    SELECT 1 FROM thread_label gl WHERE gl.account_id = c.account_id AND gl.thread_id GLOB '${GMAIL_ID_PREFIX}*'))`;
+  c.folder IN (${GOOGLE_MARKS.map((mark) => `'${mark}'`).join(', ')})
+  AND c.account_id IN (SELECT value FROM json_each(?)))`;
 const IS_FOLDER_COUNT = `c.folder <> '${ALL_MAIL_KEY}' AND c.folder NOT GLOB '${INBOX_CATEGORY_PREFIX}*'
   AND NOT ${GMAIL_MEMBERSHIP_ONLY_COUNT_ROW}`;
 

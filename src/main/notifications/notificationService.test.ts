@@ -157,6 +157,7 @@ test('of lists that only the cloud reads, what is newer than all before is news,
     thread('new', { last_message_at: at(11), account_id: 'cloud' }),
     thread('older', { last_message_at: at(9) }),
     thread('spam', { last_message_at: at(11), labels: ['spam'] }),
+    thread('sent', { last_message_at: at(11), labels: ['sent', { custom: 'IMPORTANT' }] }),
     thread('undated', { last_message_at: 'soon' }),
   ];
   assert.deepEqual(first.list('cloud', old, ...more), ['new']);

@@ -2,7 +2,7 @@
 import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import type { ThreadHeader } from '../../engine/mail.ts';
+import { folderKey, GOOGLE_MARKS, type ThreadHeader } from '../../engine/mail.ts';
 import type { Notifications } from '../../runtime/desktop.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import { ReadThroughArrivalDetector } from './arrivalDetector.ts';
@@ -34,7 +34,10 @@ export interface NotificationServicePorts {
 
 /** In these lies what the user has written or does not want. */
 const NO_NEWS_IN: ReadonlySet<unknown> = new Set(['sent', 'drafts', 'spam', 'trash']);
-const isUnwanted = ({ labels }: ThreadHeader) => labels.length > 0 && labels.every((label) => NO_NEWS_IN.has(label));
+function isUnwanted({ labels }: ThreadHeader): boolean {
+  const places = labels.filter((label) => !GOOGLE_MARKS.includes(folderKey(label)));
+  return places.length > 0 && places.every((label) => NO_NEWS_IN.has(label));
+}
 
 export class NotificationService {
   readonly #ports: NotificationServicePorts;

@@ -10,6 +10,9 @@ const NO_LABELS = 'This mailbox has folders, not labels — use Move.';
 const UNKNOWN = 'Labels unavailable right now';
 const SEVERAL_MAILBOXES = 'Labels belong to one mailbox — select conversations of one.';
 
+/** The engine cannot tell before its first look at a mailbox, and while a provider does not answer. */
+const ASK_AGAIN_MS = 5000;
+
 export interface AccountLabels {
   labels: LabelChoices | null;
   unavailableReason: string | null;
@@ -21,16 +24,20 @@ export function useAccountLabels(accountId: AccountId | null, folders: readonly 
   useEffect(() => {
     if (accountId === null) return undefined;
     let isWanted = true;
-    getBridge()
-      .live.listLabelCatalog(accountId)
-      .then(
-        (catalog) => isWanted && setKnown({ accountId, catalog }),
-        () => {
-          // The reason below says that nobody knows.
-        },
-      );
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const ask = () => {
+      getBridge()
+        .live.listLabelCatalog(accountId)
+        .then(
+          (catalog) => isWanted && setKnown({ accountId, catalog }),
+          // Until then, the reason below says that nobody knows.
+          () => isWanted && (timer = setTimeout(ask, ASK_AGAIN_MS)),
+        );
+    };
+    ask();
     return () => {
       isWanted = false;
+      clearTimeout(timer);
     };
   }, [accountId]);
   if (accountId === null) return { labels: null, unavailableReason: SEVERAL_MAILBOXES };

@@ -1,17 +1,9 @@
 /** Finds the messages of a conversation that an action is to reach: real ones, and none when nobody knows them. */
 import type { RealDataSource } from '../../../data/live/dataSource.ts';
+import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 import { isPlatformShapedAccountId } from '../../../engine/accounts.ts';
-import type { FolderRole, MessageModel, ThreadHeader } from '../../../engine/mail.ts';
+import type { MessageModel, ThreadHeader } from '../../../engine/mail.ts';
 import { mockBodiesFor } from './demonstrationMail.ts';
-
-export interface ThreadMessageRef {
-  messageId: string;
-  unread: boolean;
-  starred: boolean;
-  /** Empty when nobody knows where it lies. */
-  labels: FolderRole[];
-  date: string;
-}
 
 type Refs = ThreadMessageRef[] | null;
 /** Null: nothing may be changed, because nobody knows what. */

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { FolderTreeNode } from '../../../data/threadLists.ts';
+import type { FolderDiscoveryMeta, FolderTreeNode } from '../../../data/threadLists.ts';
 import type { EngineEvent } from '../../../engine/events.ts';
 import { createFakeBridge } from '../../bridge/developmentBridge.ts';
 import { FOLDER_TREE_REFRESH_DEBOUNCE_MS, useFolderTree, useFolderTreesForAccounts } from './folderTrees.ts';
@@ -22,6 +22,8 @@ const folder = (key: string): FolderTreeNode => ({
 /** What each mailbox answers: its folders, or a failure. */
 let mailboxes: Record<string, string[] | Error> = {};
 let counts: unknown[] | Error = [];
+let isNew = false;
+let discovery: FolderDiscoveryMeta | null = null;
 let reads: string[] = [];
 let listeners = new Set<(event: EngineEvent) => void>();
 
@@ -36,6 +38,7 @@ const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   [mailboxes, counts, reads, listeners] = [{}, [], [], new Set()];
+  [isNew, discovery] = [false, null];
   const bridge = createFakeBridge();
   const live: Partial<typeof bridge.live> = {
     async foldersForAccount(accountId) {
@@ -48,10 +51,10 @@ beforeEach(() => {
       return () => void listeners.delete(listener);
     },
     listSnoozed: async () => [{ messageId: 'm', wakeMs: 1 }],
-    folderDiscoveryForAccount: async () => null,
+    folderDiscoveryForAccount: async () => discovery,
     async listLabelCatalog(accountId) {
       reads.push(`catalog ${accountId}`);
-      return answer(accountId === 'broken' ? new Error('busy') : { kind: 'gmail', labels: [] });
+      return answer(accountId === 'broken' || isNew ? new Error('busy') : { kind: 'gmail', labels: [] });
     },
     async viewCountsForAccount(accountId) {
       reads.push(`views ${accountId}`);
@@ -151,6 +154,19 @@ test('costly counts are read once for a burst, and a mailbox’s kind once for a
   emit('broken');
   await pass(1);
   assert.deepEqual(reads.slice(4), ['catalog broken', 'views a']);
+});
+
+test('what a new mailbox is shows as soon as its folders are known', async () => {
+  isNew = true;
+  const { result } = renderHook(() => useSidebarAccountMeta(['a']));
+  const kind = () => result.current['a']?.labelCatalogKind;
+  await pass(1);
+  assert.equal(kind(), undefined);
+  isNew = false;
+  discovery = { discoveredAtMs: 1, systemCount: 5, labelCount: 0, attemptedAtMs: 1, lastErrorClass: null };
+  emit('a');
+  await pass(1000);
+  assert.equal(kind(), 'gmail');
 });
 
 test('tabs of the Inbox have no counts until they are known, and none after a failure', async () => {

@@ -38,12 +38,12 @@ async function readLabelCatalogKind(accountId: AccountId): Promise<LabelCatalogK
 async function readSidebarAccountMeta(
   accountId: AccountId,
   catalog: Promise<LabelCatalogKind | undefined>,
+  discovery: SidebarAccountMeta['discovery'],
 ): Promise<SidebarAccountMeta> {
   const { live } = getBridge();
-  const [labelCatalogKind, snoozed, discovery, viewCounts] = await Promise.all([
+  const [labelCatalogKind, snoozed, viewCounts] = await Promise.all([
     catalog,
     live.listSnoozed(accountId).catch(unread),
-    live.folderDiscoveryForAccount(accountId).catch(unread),
     catalog.then((kind) => (kind === 'gmail' ? live.viewCountsForAccount(accountId) : undefined)).catch(unread),
   ]);
   return {
@@ -54,15 +54,23 @@ async function readSidebarAccountMeta(
   };
 }
 
+interface CatalogRead {
+  kind: Promise<LabelCatalogKind | undefined>;
+  failedAtMs?: number;
+  /** The folders were known, and without them nobody can tell. */
+  isDiscovered: boolean;
+}
+
 /** An account's kind never changes, so it is asked for once, and again only some time after a failure. */
 function createCatalogKinds() {
-  const reads = new Map<AccountId, { kind: Promise<LabelCatalogKind | undefined>; failedAtMs?: number }>();
-  return (accountId: AccountId) => {
+  const reads = new Map<AccountId, CatalogRead>();
+  return (accountId: AccountId, isDiscovered: boolean) => {
     const known = reads.get(accountId);
-    if (known && !(known.failedAtMs !== undefined && Date.now() - known.failedAtMs >= CATALOG_RETRY_MS)) {
-      return known.kind;
-    }
-    const read: { kind: Promise<LabelCatalogKind | undefined>; failedAtMs?: number } = {
+    const mayTellNow = ({ failedAtMs, isDiscovered: wasDiscovered }: CatalogRead) =>
+      failedAtMs !== undefined && (Date.now() - failedAtMs >= CATALOG_RETRY_MS || (isDiscovered && !wasDiscovered));
+    if (known && !mayTellNow(known)) return known.kind;
+    const read: CatalogRead = {
+      isDiscovered,
       kind: readLabelCatalogKind(accountId).then((kind) => {
         if (kind === undefined) read.failedAtMs = Date.now();
         return kind;
@@ -95,7 +103,13 @@ export function useSidebarAccountMeta(accountIds: readonly AccountId[]): Sidebar
     const kindOf = createCatalogKinds();
     let isOver = false;
     const end = repeatWhileSyncing(ids, async () => {
-      const read = await Promise.all(ids.map((accountId) => readSidebarAccountMeta(accountId, kindOf(accountId))));
+      const read = await Promise.all(
+        ids.map(async (accountId) => {
+          const discovery = await getBridge().live.folderDiscoveryForAccount(accountId).catch(unread);
+          const kind = kindOf(accountId, typeof discovery?.discoveredAtMs === 'number');
+          return readSidebarAccountMeta(accountId, kind, discovery);
+        }),
+      );
       if (isOver) return false;
       setKnown((before) => keepEqual(before, { key, metas: Object.fromEntries(ids.map((id, at) => [id, read[at]!])) }));
       return read.some(({ discovery }) => discovery === null);

@@ -24,12 +24,12 @@ export const platformFoldersNotOnDevice = (): string =>
 
 const GMAIL_SYSTEM_LABELS = new Set(['INBOX', 'SENT', 'DRAFT', 'ARCHIVE', 'ALL', 'SPAM', 'TRASH']);
 
-/** Whether these are labels. Any server may have an INBOX, so that alone says nothing. */
+/** Whether these are labels. A server may write all its folders in capitals, but calls none "DRAFT". */
 export function isGmailFolderTree(items: readonly FolderTreeItem[]): boolean {
   const folders = Array.from(systemFoldersOf(items).values(), ({ key, role }) => ({ path: key, key: role }));
   if (areGoogleLabels(folders)) return true;
   const keys = folders.map(({ path }) => path);
-  return keys.some((key) => key !== 'INBOX') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
+  return keys.includes('DRAFT') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
 }
 
 /** Whether the letters of the needle occur in this order, with others between them or not. */

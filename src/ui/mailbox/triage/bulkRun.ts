@@ -1,6 +1,6 @@
 /** Does one thing to many conversations: a part after the other, and with the results told in batches. */
 import type { AccountId } from '../../../engine/accounts.ts';
-import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 import { bulkProgressOf, createBulkRun, recordBulkResult, type BulkProgressView } from './bulkActions.ts';
 import type { KnownThreads, TriageThread } from './dispatch.ts';
 import { createPace } from './pacing.ts';

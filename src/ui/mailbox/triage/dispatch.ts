@@ -1,11 +1,11 @@
 /** Has the messages of a conversation changed, and tells how many of them the mail server refused. */
 import { fieldsOf } from '../../../../bridge/values.ts';
-import type { ThreadRefs, ThreadRefsRequest } from '../../../data/readerPort.ts';
+import type { ThreadMessageRef, ThreadRefs, ThreadRefsRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { MessageTask } from '../../../engine/tasks.ts';
 import type { MailTasks } from '../../mailTasks.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
-import type { ThreadMessageRef, ThreadMessageResolver, ThreadMessagesAnswer } from '../data/threadRefs.ts';
+import type { ThreadMessageResolver, ThreadMessagesAnswer } from '../data/threadRefs.ts';
 import { createMessageTasks } from './messageTasks.ts';
 import type { ChangedThread } from './pendingChanges.ts';
 import { selectThreadTargets } from './threadTargets.ts';

@@ -8,6 +8,8 @@ export interface LabelChoice {
   key: string;
   name: string;
   role: FolderRole;
+  /** No folder, whatever it is called. */
+  isCategory?: true;
 }
 
 export interface LabelChoices {
@@ -30,7 +32,12 @@ export function labelChoicesFor({ catalog, folders }: LabelledAccount): LabelCho
     case 'categories':
       return {
         title: 'Apply category',
-        choices: catalog.labels.map(({ id, name }) => ({ key: `cat:${id}`, name, role: { custom: name } })),
+        choices: catalog.labels.map(({ id, name }) => ({
+          key: `cat:${id}`,
+          name,
+          role: { custom: name },
+          isCategory: true,
+        })),
       };
     case 'gmail':
       return ownLabels();

@@ -30,7 +30,7 @@ export interface ActionDetails {
   to?: FolderRole;
   /** How the user knows that folder. */
   toName?: string;
-  label?: { role: FolderRole; name: string };
+  label?: { role: FolderRole; name: string; isCategory?: true };
   wakeAt?: Date;
   isJunk?: boolean;
   /** Whether what it toggles is on afterwards. Without it that is turned round: off only where all have it. */
@@ -147,7 +147,7 @@ const ACTIONS = {
     keys: 'l',
     asks: 'label',
     toolbar: 'key',
-    change: ({ label }) => label && labelling(label.role, label.name),
+    change: ({ label }) => label && labelling(label.role, label.name, label.isCategory),
   },
   spam: {
     text: 'Junk',

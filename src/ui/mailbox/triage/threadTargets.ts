@@ -2,9 +2,8 @@
  * Which messages of a conversation an action reaches. Servers change single messages, but a conversation counts as in the
  * Inbox, unread or starred as long as one of its messages does. So an action reaches all that carry what it changes.
  */
-import { GMAIL_ID_PREFIX } from '../../../data/threadLists.ts';
 import { folderKey, type FolderRole } from '../../../engine/mail.ts';
-import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 
 /** Oldest first. */
 export type ThreadTargetRef = Omit<ThreadMessageRef, 'date'>;
@@ -56,8 +55,8 @@ export function selectThreadTargets(
       return idsOf(refs);
     case 'trash':
     case 'spam': {
-      const isGmail = refs.some(({ messageId }) => messageId.startsWith(GMAIL_ID_PREFIX));
-      return (isGmail ? null : carriersOf(refs, listFolder)) ?? idsOf(refs);
+      const isGoogle = refs.some(({ isAtGoogle }) => isAtGoogle);
+      return (isGoogle ? null : carriersOf(refs, listFolder)) ?? idsOf(refs);
     }
     case 'archive':
     case 'snooze': {

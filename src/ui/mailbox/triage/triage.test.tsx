@@ -8,7 +8,7 @@ import type { FolderRole } from '../../../engine/mail.ts';
 import type { MailTaskWire } from '../../../engine/tasks.ts';
 import { until } from '../../../../tools/until.ts';
 import { toasts } from '../../toast/toasts.ts';
-import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 import { threadRowFromHeader, type ThreadRowVM } from '../../message/viewModels.ts';
 import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } from './autoMarkRead.ts';
 import { unifyFolderTrees } from '../folders/unifiedFolders.ts';
@@ -128,6 +128,18 @@ test('whatever was not done is said in one sentence, and shows as it was', async
   }
 });
 
+test('a label brings nothing back from a bin of Google', async () => {
+  const [binned, kept] = [message('m1', ['trash'], { isAtGoogle: true }), message('m2', [WORK], { isAtGoogle: true })];
+  const details = { label: { role: { custom: 'Play' }, name: 'Play' } };
+  const list = listOf({ rows: [rowOf('t')], messages: { t: [binned, kept], u: [binned] } });
+  list.triage.run('label', ['t'], details);
+  assert.deepEqual(list.tasks(), [{ op: 'add_label', message_id: 'm2', label: { custom: 'Play' } }]);
+  toasts.clear();
+  list.triage.run('label', ['u'], details);
+  await settled();
+  assert.deepEqual([list.tasks(), said()], [[], ['Mail in Trash or Spam has no labels. Move it out of there first.']]);
+});
+
 test('what is moved to the folder that is listed stays there and open, and loses no other place', async () => {
   const cases: [listFolder: FolderRole, act: (triage: Triage) => void][] = [
     ['inbox', (triage) => triage.run('move', ['t'], { to: 'inbox' })],
@@ -187,7 +199,14 @@ const ACTIONS: {
     listFolder: null,
     act: (triage) => triage.run('move', ['t'], { to: WORK }),
     sent: [move(WORK)],
-    undone: [label('add_label', 'inbox')],
+    undone: [{ ...label('add_label', 'inbox'), as: 'folder' }],
+  },
+  {
+    name: 'delete at Google, where the bin takes all labels away',
+    mail: message('m', ['inbox', WORK], { isAtGoogle: true }),
+    act: (triage) => triage.run('delete', ['t']),
+    sent: [move('trash', 'inbox')],
+    undone: [move('inbox', 'trash'), { ...label('add_label', WORK), as: 'folder' }],
   },
   {
     name: 'not junk',
@@ -210,6 +229,13 @@ const ACTIONS: {
     act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work' } }),
     sent: [label('add_label', WORK)],
     undone: [],
+  },
+  {
+    name: 'a category that is called like its folder',
+    mail: message('m', [WORK]),
+    act: (triage) => triage.run('label', ['t'], { label: { role: WORK, name: 'Work', isCategory: true } }),
+    sent: [label('add_label', WORK)],
+    undone: [{ ...label('remove_label', WORK), as: 'category', is_undo: true }],
   },
 ];
 

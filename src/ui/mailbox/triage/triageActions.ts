@@ -4,14 +4,16 @@ import { firstToLeave } from '../../../engine/leaving.ts';
 import {
   addLabel,
   archive,
+  copyInto,
   move,
   removeLabel,
   setStarred,
   setUnread,
   snooze,
+  takeBackCategory,
   type MessageTask,
 } from '../../../engine/tasks.ts';
-import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 import { JUNK_ROLE, junkTask, NOT_JUNK_ROLE, notJunkTasks } from './junk.ts';
 import { carries, folderRolesEqual, type ThreadTargetKind } from './threadTargets.ts';
 
@@ -44,9 +46,11 @@ export interface TriageAction {
   noticeOfMany(count: string): string;
 }
 
+const isBin = (label: FolderRole): boolean => label === 'trash' || label === 'spam';
+
 /** Takes a message out of where an action has put it, back to where it lay. */
 export function reverseArchive(
-  { messageId, labels }: ThreadMessageRef,
+  { messageId, labels, isAtGoogle }: ThreadMessageRef,
   went: FolderRole,
   listFolder: FolderRole | null,
   namedFolder: FolderRole | null = null,
@@ -55,8 +59,9 @@ export function reverseArchive(
   const named = others.find((label) => namedFolder !== null && folderRolesEqual(label, namedFolder));
   const origin = named ?? firstToLeave(others, folderKey) ?? listFolder ?? 'inbox';
   // It lay in both places, so it stays in this one.
-  if (others.length < labels.length) return [addLabel(messageId, origin)];
-  return [move(messageId, origin, went)];
+  if (others.length < labels.length) return [copyInto(messageId, origin)];
+  const lost = isAtGoogle && isBin(went) ? others.filter((label) => !folderRolesEqual(label, origin)) : [];
+  return [move(messageId, origin, went), ...lost.map((label) => copyInto(messageId, label))];
 }
 
 /** A message that was so before the action stays so. */
@@ -170,15 +175,18 @@ export const marking = (isRead: boolean): TriageAction => ({
   noticeOfMany: (count) => `Marked ${count} ${isRead ? 'read' : 'unread'}`,
 });
 
-export const labelling = (label: FolderRole, name: string): TriageAction => ({
+/** Nothing here knows which categories a message had before. The engine does. */
+export const labelling = (label: FolderRole, name: string, isCategory = false): TriageAction => ({
   kind: 'label',
   verb: 'labeled',
   listFolder: null,
-  tasksFor: ({ messageId }) => [addLabel(messageId, label)],
-  undoTasksFor: (message) => reverseLabel(message, label),
+  // At Google a label would take the message out of the bin.
+  tasksFor: ({ messageId, labels, isAtGoogle }) =>
+    isAtGoogle && labels.some(isBin) ? [] : [addLabel(messageId, label)],
+  undoTasksFor: (message) => (isCategory ? [takeBackCategory(message.messageId, label)] : reverseLabel(message, label)),
   ...NO_CLOUD_FORM,
   shows: null,
-  nothingToDo: '',
+  nothingToDo: 'Mail in Trash or Spam has no labels. Move it out of there first.',
   notice: `Labeled “${name}”`,
   noticeOfMany: (count) => `Labeled ${count}`,
 });

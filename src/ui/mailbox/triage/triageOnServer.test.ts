@@ -7,7 +7,7 @@ import { MailTrial } from '../../../../tools/mailTrial.ts';
 import { until } from '../../../../tools/until.ts';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
-import type { ThreadMessageRef } from '../data/threadRefs.ts';
+import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 import { createTriage, type Triage } from './triage.ts';
 
 const trial = new MailTrial();

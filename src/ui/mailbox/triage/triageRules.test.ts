@@ -25,7 +25,7 @@ const TALK = [
   ref('new', ['inbox', WORK], { unread: true }),
 ];
 const UNPLACED = TALK.map((one) => ({ ...one, labels: [] }));
-const GMAIL = TALK.map((one) => ({ ...one, messageId: `gml/${one.messageId}` }));
+const AT_GOOGLE = TALK.map((one) => ({ ...one, isAtGoogle: true as const }));
 
 const targets: [kind: ThreadTargetKind, listFolder: FolderRole | null, refs: ThreadTargetRef[], reached: string][] = [
   ['archive', 'inbox', TALK, 'old new'],
@@ -39,7 +39,8 @@ const targets: [kind: ThreadTargetKind, listFolder: FolderRole | null, refs: Thr
   ['move', 'inbox', TALK, 'old new'],
   ['move', null, TALK, 'old sent new'],
   ['trash', WORK, TALK, 'new'],
-  ['trash', WORK, GMAIL, 'gml/old gml/sent gml/new'],
+  ['trash', WORK, AT_GOOGLE, 'old sent new'],
+  ['archive', WORK, AT_GOOGLE, 'new'],
   ['spam', null, TALK, 'old sent new'],
   ['read', 'inbox', TALK, 'new'],
   ['read', 'inbox', TALK.slice(0, 2), 'old sent'],
@@ -159,7 +160,7 @@ test('labels are offered as their provider knows them', () => {
   });
   assert.deepEqual(offered('categories'), {
     title: 'Apply category',
-    choices: [{ key: 'cat:7', name: 'Red', role: { custom: 'Red' } }],
+    choices: [{ key: 'cat:7', name: 'Red', role: { custom: 'Red' }, isCategory: true }],
   });
   assert.equal(offered('none'), null);
 });
