@@ -86,8 +86,6 @@ const SYSTEM: Record<string, View> = {
     label: '\\Draft',
     holds: ({ flags }) => flags.has('\\Draft'),
     take: ({ flags }) => void flags.add('\\Draft'),
-    // There is no archived draft: one that is given up goes to the Trash.
-    drop: (message) => void (message.place = 'trash'),
   },
   '[Gmail]/Important': {
     use: '\\Important',
@@ -266,9 +264,7 @@ export function createGoogleMailbox() {
 
     move(message: GoogleMessage, from: GoogleFolder, to: GoogleFolder): Copy | undefined {
       change(message, () => {
-        const { place } = message;
-        if (from !== to && !isThrownAway(to) && !isThrownAway(from)) from.drop?.(message);
-        message.place = place;
+        if (from !== to && !isThrownAway(to)) from.drop?.(message);
         take(message, to);
       });
       return message.copies.get(to);
@@ -280,6 +276,8 @@ export function createGoogleMailbox() {
       change(copy.message, () => {
         copy.isDeleted = false;
         folder.drop?.(copy.message);
+        // There is no archived draft: one that is given up goes to the Trash.
+        if (folder.use === '\\Drafts') copy.message.place = 'trash';
       });
     },
 
