@@ -177,11 +177,9 @@ export function createGoogleMailbox() {
     return threadId;
   }
 
-  const userFolder = (label: string) => folders.get(label) ?? addFolder(label, labelled(label));
-
   /** The folder that shows a label of `X-GM-LABELS`; one that the user does not have yet is made. */
   function folderOfLabel(label: string): GoogleFolder {
-    if (!label.startsWith('\\')) return userFolder(label);
+    if (!label.startsWith('\\')) return folders.get(label) ?? addFolder(label, labelled(label));
     const found = [...folders.values()].find((one) => one.label?.toLowerCase() === label.toLowerCase());
     if (!found) throw new Error(`there is no label ${label}`);
     return found;

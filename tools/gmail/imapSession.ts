@@ -56,7 +56,7 @@ const QUOTA_KB = 15 * 1024 * 1024;
 /** Answered with NO; a `SyntaxError` is answered with BAD. */
 class Refused extends Error {}
 
-/** An answer that can be told from "done" by its words. */
+/** What stands after OK, where there is more to say. */
 type Answer = string | void;
 
 export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts): Promise<void> {
