@@ -35,9 +35,10 @@ export class MailTrial {
   engine!: EngineProcess;
   #capabilities = '';
 
-  constructor(options: Pick<MailServerOptions, 'specialFolders'> = {}) {
+  /** A server of another kind can take the usual one's place, such as `startGmailServer`. */
+  constructor(options: Pick<MailServerOptions, 'specialFolders'> = {}, start = startMailServer) {
     beforeAll(async () => {
-      this.server = await startMailServer({ folder: mkdtempSync(join(tmpdir(), 'mail-trial-server-')), ...options });
+      this.server = await start({ folder: mkdtempSync(join(tmpdir(), 'mail-trial-server-')), ...options });
     });
     afterAll(() => this.server.remove());
     afterEach(async () => {
@@ -55,6 +56,10 @@ export class MailTrial {
     this.folder = mkdtempSync(join(tmpdir(), 'mail-trial-'));
     this.server.sent.length = 0;
     this.imap = await this.signIn();
+    if (this.imap.capabilities.has('X-GM-EXT-1')) {
+      // What is deleted elsewhere stays there.
+      await this.inMailbox('[Gmail]/All Mail', () => this.imap.messageMove('1:*', '[Gmail]/Trash'));
+    }
     for (const path of await this.#folders()) await this.inMailbox(path, () => this.imap.messageDelete('1:*'));
     await this.start(ways);
   }

@@ -28,7 +28,7 @@ export interface GmailServer extends MailServer {
   deliver(user: string, message: string | Buffer, arrival?: Arrival): Promise<void>;
   /** By the part before the "@". It is there from the first question on. */
   mailbox(user: string): GoogleMailbox;
-  /** Of all connections; a test may set them back. */
+  /** Of all connections. `Object.assign` sets single ones back. */
   counts: Counts;
 }
 

@@ -86,8 +86,6 @@ const SYSTEM: Record<string, View> = {
     label: '\\Draft',
     holds: ({ flags }) => flags.has('\\Draft'),
     take: ({ flags }) => void flags.add('\\Draft'),
-    // There is no archived draft: one that is given up goes to the Trash.
-    drop: (message) => void (message.place = 'trash'),
   },
   '[Gmail]/Important': {
     use: '\\Important',
@@ -179,11 +177,9 @@ export function createGoogleMailbox() {
     return threadId;
   }
 
-  const userFolder = (label: string) => folders.get(label) ?? addFolder(label, labelled(label));
-
   /** The folder that shows a label of `X-GM-LABELS`; one that the user does not have yet is made. */
   function folderOfLabel(label: string): GoogleFolder {
-    if (!label.startsWith('\\')) return userFolder(label);
+    if (!label.startsWith('\\')) return folders.get(label) ?? addFolder(label, labelled(label));
     const found = [...folders.values()].find((one) => one.label?.toLowerCase() === label.toLowerCase());
     if (!found) throw new Error(`there is no label ${label}`);
     return found;
@@ -266,9 +262,7 @@ export function createGoogleMailbox() {
 
     move(message: GoogleMessage, from: GoogleFolder, to: GoogleFolder): Copy | undefined {
       change(message, () => {
-        const { place } = message;
-        if (from !== to && !isThrownAway(to) && !isThrownAway(from)) from.drop?.(message);
-        message.place = place;
+        if (from !== to && !isThrownAway(to)) from.drop?.(message);
         take(message, to);
       });
       return message.copies.get(to);
@@ -280,6 +274,8 @@ export function createGoogleMailbox() {
       change(copy.message, () => {
         copy.isDeleted = false;
         folder.drop?.(copy.message);
+        // There is no archived draft: one that is given up goes to the Trash.
+        if (folder.use === '\\Drafts') copy.message.place = 'trash';
       });
     },
 

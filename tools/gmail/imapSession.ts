@@ -1,5 +1,4 @@
 /** One client's connection: Google's IMAP, with its extensions `X-GM-EXT-1`. */
-import { once } from 'node:events';
 import type { Socket } from 'node:net';
 import { labelsOf, type Copy, type GoogleFolder, type GoogleMailbox } from './googleMailbox.ts';
 import { parseSearch } from './imapSearch.ts';
@@ -57,7 +56,7 @@ const QUOTA_KB = 15 * 1024 * 1024;
 /** Answered with NO; a `SyntaxError` is answered with BAD. */
 class Refused extends Error {}
 
-/** An answer that can be told from "done" by its words. */
+/** What stands after OK, where there is more to say. */
 type Answer = string | void;
 
 export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts): Promise<void> {
@@ -68,6 +67,9 @@ export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts
   let takeLine: ((line: string) => void) | undefined;
   let stopListening = () => {};
   let isTelling = false;
+  /** Ends the wait for a client that reads slowly. */
+  let goOn = () => {};
+  socket.on('drain', () => goOn()).on('close', () => goOn());
 
   function write(...pieces: (string | Buffer)[]): void {
     socket.cork();
@@ -147,7 +149,7 @@ export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts
   }
 
   async function fetch([set, wanted, modifiers]: Token[], isByUid: boolean): Promise<void> {
-    const { folder, view } = opened();
+    const { folder } = opened();
     const items = (Array.isArray(wanted) ? wanted : [wanted]).map((item) => textOf(item));
     if (isByUid && !items.some((item) => /^UID$/i.test(item))) items.unshift('UID');
     const since = Array.isArray(modifiers) ? Number(textOf(modifiers[1])) : undefined;
@@ -156,8 +158,8 @@ export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts
       const row: (string | Buffer)[] = [`* ${sequence} FETCH (`];
       items.forEach((item, index) => row.push(index > 0 ? ' ' : '', ...answerItem(item, copy, folder)));
       write(...row, ')\r\n');
-      if (socket.writableNeedDrain) await Promise.race([once(socket, 'drain'), once(socket, 'close')]);
-      if (socket.destroyed || selected?.view !== view) return;
+      if (socket.destroyed) return;
+      if (socket.writableNeedDrain) await new Promise<void>((resolve) => (goOn = resolve));
     }
   }
 
