@@ -60,7 +60,7 @@ async function listed(): Promise<string[]> {
 
 const untilListed = (...wanted: string[]) =>
   until(
-    `${wanted.join('; ')}`,
+    wanted.join('; '),
     async () => {
       const found = await listed();
       return JSON.stringify(found) === JSON.stringify(wanted.sort()) || (await look(), false);
