@@ -85,7 +85,7 @@ function stored(accountId: string, column: string, subject: string): any {
 
 async function receive({ mail }: MailProvider, accountId: string, user: string, subject: string): Promise<void> {
   await mail.deliver(user, letter(subject));
-  await until(`${subject} is here`, () => subjects(accountId).includes(subject), 30_000);
+  await until(`${subject} is here`, () => subjects(accountId).includes(subject));
 }
 
 const troubles = () => engine.events.filter((event) => event.event === 'sync_status' && event.state.state === 'error');
