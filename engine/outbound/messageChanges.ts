@@ -4,7 +4,7 @@
  * nothing is guessed: the folders have to be looked at again.
  */
 import type { ImapFlow } from 'imapflow';
-import { folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
+import { areGoogleLabels, folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
 import {
   addFlags,
@@ -145,7 +145,9 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
   async function move(placed: Placed[], to: FolderRole, failures: Failures, from?: FolderRole): Promise<Placed[]> {
     const destination = await pathOf(to);
     const origin = from === undefined ? undefined : await pathOf(from);
-    const keys = new Map(store.folders(accountId).map(({ path, key }) => [path, key]));
+    const folders = store.folders(accountId);
+    const keys = new Map(folders.map(({ path, key }) => [path, key]));
+    const isGoogleArchive = folderKey(to) === 'archive' && areGoogleLabels(folders);
     const keyOf = (path: string) => keys.get(path) ?? path;
 
     const arrived = new Set(
@@ -162,7 +164,7 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
         failures.set(one.change.opId, FILED_ELSEWHERE);
         continue;
       }
-      const path = folderToLeave(places, destination, origin);
+      const path = folderToLeave(places, destination, origin, isGoogleArchive);
       if (path === undefined) done.push(one);
       else leaving.set(path, [...(leaving.get(path) ?? []), one]);
     }

@@ -139,6 +139,13 @@ test('what the user does to labelled mail is done at Google, and no mail goes wi
   await run('bill', archive);
   await untilListed('bill: Work,archive', 'plan: Work,archive');
   await until('it is archived there', () => onServer('bill').join() === 'Work,[Gmail]/All Mail');
+  // As with an answer that has brought its conversation back to the Inbox: this one is archived already.
+  await run('plan', archive);
+  for (let round = 0; round < 5; round++) {
+    await Promise.all([run('bill', (id) => move(id, 'inbox', 'archive')), run('bill', archive)]);
+    await until('it is archived again', () => onServer('bill').join() === 'Work,[Gmail]/All Mail');
+  }
+  await untilListed('bill: Work,archive', 'plan: Work,archive');
   await run('bill', (id) => addLabel(id, { custom: 'Bills/March' }));
   await until('it is labelled there', () => onServer('bill').includes('Bills/March'));
   await run('bill', (id) => removeLabel(id, { custom: 'Work' }));

@@ -260,9 +260,11 @@ export function createMailboxReader(
   /** Forgets what the server no longer has, and answers what is missing here, oldest first. */
   async function compare(client: ImapFlow, path: string): Promise<number[]> {
     const ref = refOf(path);
+    // Before the server is asked: what is put there from here meanwhile is newer than its answer.
+    const known = store.knownUids(ref);
+    await client.noop();
     const found = openMailbox(client).exists === 0 ? [] : await search(client, filterOf(path) ?? {});
     const uids = found.sort((a, b) => a - b);
-    const known = store.knownUids(ref);
     const present = new Set(uids);
     const gone = [...known.keys()].filter((uid) => !present.has(uid));
     if (gone.length > 0) publish(store.removeCopies(ref, gone));

@@ -36,10 +36,8 @@ function openMailbox() {
     ME,
     Object.entries(FOLDERS).map(([path, key]) => ({ ...system, path, key, displayName: path })),
   );
-  const put = (path: Path, uid: number, google: GoogleFacts, part: 'whole' | 'header' = 'whole') => {
-    const source = Buffer.from(
-      `From: a@b.example\r\nMessage-ID: <${google.id}@b.example>\r\nSubject: ${google.id}\r\n\r\nHi`,
-    );
+  const put = (path: Path, uid: number, google: GoogleFacts, part: 'whole' | 'header' = 'whole', name = google.id) => {
+    const source = Buffer.from(`From: a@b.example\r\nMessage-ID: <${name}@b.example>\r\nSubject: ${name}\r\n\r\nHi`);
     const message = { uid, flags: UNREAD, part, receivedMs: 0, sizeBytes: source.length, source };
     return store.ingest(at(path), '1', [{ ...message, google }]);
   };
@@ -76,6 +74,9 @@ test('Important and the tabs are marks: listed and counted, but no place, and go
   assert.deepEqual(listed(), ['news: trash', 'sale: inbox']);
   await put('INBOX', 3, { id: 'news' });
   assert.deepEqual(listed(), ['news: inbox,CATEGORY_SOCIAL,IMPORTANT', 'sale: inbox']);
+  // A letter that was sent stays where it is when its draft goes to the bin.
+  await put('[Gmail]/Trash', 2, { id: 'draft' }, 'whole', 'news');
+  assert.deepEqual(listed(), ['news: inbox,trash,CATEGORY_SOCIAL,IMPORTANT', 'sale: inbox']);
 });
 
 test('letters that come whole after an important one show their text', async () => {
@@ -104,6 +105,7 @@ test('what waits for the server shows as Google will have it', async () => {
     [(id) => [move(id, 'trash', { custom: 'Work' })], 'bill: trash'],
     [(id) => [addLabel(id, { custom: 'Bills' }), archive(id)], 'bill: Bills,Work,archive'],
     [(id) => [move(id, 'trash'), move(id, 'inbox', 'trash')], 'bill: inbox'],
+    [(id) => [archive(id), archive(id)], 'bill: Work,archive'],
   ];
   for (const [tasks, shown] of cases) {
     const { store, put, listed, only } = openMailbox();

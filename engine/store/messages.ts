@@ -86,6 +86,11 @@ export function createMessages({
     }
   }
 
+  /** A draft and the letter that it became are one to the user, and two to Google. */
+  const isSameAtGoogle = (messageRow: number, { google }: IncomingMessage) =>
+    google?.id !== undefined &&
+    google.id === sql('SELECT google_id FROM google_message WHERE message_row = ?').pluck().get(messageRow);
+
   /** Shows a message as the user wants it while the server has yet to do that, and as it is afterwards. */
   function layOver(messageRow: number, accountId: string, tasks: readonly MessageTask[]) {
     const read = (from: string, uid: string) =>
@@ -298,7 +303,7 @@ export function createMessages({
           !isAwaited(mailboxId, twin);
         sql('DELETE FROM known_copy WHERE mailbox_id = ? AND uid = ?').run(mailboxId, awaitedUid(twin));
         putCopy(mailboxId, uid, twin, flags, true);
-        if (!known) leaveOthers(mailboxId, accountId, twin);
+        if (!known && isSameAtGoogle(twin, incoming)) leaveOthers(mailboxId, accountId, twin);
         settle(twin, touched);
         // Only the header was here, and nobody could tell yet whose copy it is.
         if (known) settle(known.message_row, touched);

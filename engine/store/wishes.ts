@@ -21,7 +21,16 @@ export interface Shown extends Place {
 }
 
 /** The folder that a move takes the message out of. None, when it is where it should be. */
-export function folderToLeave(places: Place[], destination: string, origin: string | undefined): string | undefined {
+export function folderToLeave(
+  places: Place[],
+  destination: string,
+  origin: string | undefined,
+  isGoogleArchive: boolean,
+): string | undefined {
+  // Labels stay on what is archived there.
+  if (isGoogleArchive && origin === undefined) {
+    return places.find(({ key }) => key === 'inbox' || isBin(key))?.path;
+  }
   const others = places.filter(({ path }) => path !== destination && !path.startsWith(LOCAL_MAILBOX_PREFIX));
   if (others.some(({ path }) => path === origin)) return origin;
   const isThere = places.some(({ path }) => path === destination);
@@ -51,7 +60,8 @@ function withWish(places: Shown[], task: MessageTask, { pathOf, areGoogleLabels 
   const move = (key: string, fromKey?: string): Shown[] => {
     const destination = pathOf(key);
     if (destination === undefined) return places;
-    const left = folderToLeave(places, destination, fromKey === undefined ? undefined : (pathOf(fromKey) ?? fromKey));
+    const origin = fromKey === undefined ? undefined : (pathOf(fromKey) ?? fromKey);
+    const left = folderToLeave(places, destination, origin, areGoogleLabels && key === 'archive');
     const moved = places.find(({ path }) => path === left);
     if (!moved) return places;
     if (areGoogleLabels && isBin(key)) return [{ ...moved, path: destination, key }];
