@@ -105,6 +105,18 @@ test('a label is put on a conversation, which stays where it is', async () => {
   assert.deepEqual(subjectsIn('INBOX'), ['Hull', 'Keel', 'Offer']);
 });
 
+test('what is archived keeps its labels, and its place in their lists', async () => {
+  await openList('Clients', 'Hull', 'Keel', 'Mast');
+  await application.openConversation('Hull');
+  await application.press('e');
+  await until('the server has it archived', () => !subjectsIn('INBOX').includes('Hull'));
+  assert.deepEqual(subjectsIn('Clients'), ['Hull', 'Keel', 'Mast']);
+  await untilListed(['Hull', 'Keel', 'Mast']);
+  await application.press('z');
+  await until('it is back', () => subjectsIn('INBOX').includes('Hull'));
+  await untilListed(['Hull', 'Keel', 'Mast']);
+});
+
 test('the question before a label is deleted says that its mail stays, and it does', async () => {
   const row = sidebarRow('Clients');
   await application.until(`!!${row}`);

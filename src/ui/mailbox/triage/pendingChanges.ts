@@ -83,10 +83,15 @@ export interface ChangedThread {
   row: ThreadRowVM | undefined;
 }
 
+/** By then every list says what the engine has done. */
+const TOLD_MS = 1000;
+
 export function createPendingChanges(now: () => number = Date.now) {
   const { snapshot, subscribe, set } = createStore(NONE);
   /** Entries whose change the engine has taken. */
   const taken = new WeakSet<Stamp>();
+  /** What was read last. */
+  let latest: { rows: readonly ThreadRowVM[]; listKey: string } = { rows: [], listKey: '' };
 
   const stampOf = ({ row }: ChangedThread): Stamp =>
     row
@@ -128,6 +133,15 @@ export function createPendingChanges(now: () => number = Date.now) {
         const entry = snapshot()[layer].get(threadId);
         if (entry) taken.add(entry);
       }
+      // Archived at Google, it stays in the list of its label.
+      const gone = snapshot().hidden.get(threadId);
+      if (!gone) return;
+      setTimeout(() => {
+        const changes = snapshot();
+        const isListed = latest.listKey === gone.listKey && latest.rows.some((row) => row.threadId === threadId);
+        if (!isListed || changes.hidden.get(threadId) !== gone) return;
+        set({ ...changes, hidden: keep(changes.hidden, (other) => other !== threadId) });
+      }, TOLD_MS);
     },
 
     /**
@@ -135,6 +149,7 @@ export function createPendingChanges(now: () => number = Date.now) {
      * is missing may then be in the rest.
      */
     retire(rows: readonly ThreadRowVM[], listKey: string, isPart = false): void {
+      latest = { rows, listKey };
       const changes = snapshot();
       if (LAYERS.every((layer) => changes[layer].size === 0)) return;
       const listed = new Map(rows.map((row) => [row.threadId, row]));
