@@ -16,7 +16,7 @@ import {
   toSequenceSet,
   type CopyAnswer,
 } from '../server/mailboxCommands.ts';
-import { folderToLeave } from '../store/wishes.ts';
+import { folderToLeave, isOnlyAdded } from '../store/wishes.ts';
 import {
   LAST_OWN_UID,
   ServerFailure,
@@ -147,13 +147,14 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     const origin = from === undefined ? undefined : await pathOf(from);
     const folders = store.folders(accountId);
     const keys = new Map(folders.map(({ path, key }) => [path, key]));
-    const isGoogleArchive = folderKey(to) === 'archive' && areGoogleLabels(folders);
+    const target = { path: destination, key: folderKey(to), origin, areGoogleLabels: areGoogleLabels(folders) };
     const keyOf = (path: string) => keys.get(path) ?? path;
 
     const arrived = new Set(
       (await workIn(destination, within(destination, placed), failures, async () => {})).map(({ change }) => change),
     );
     const done: Placed[] = [];
+    const added: Placed[] = [];
     const leaving = new Map<string, Placed[]>();
     for (const one of placed) {
       const isThere = one.copies.some(({ path }) => path === destination);
@@ -164,10 +165,11 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
         failures.set(one.change.opId, FILED_ELSEWHERE);
         continue;
       }
-      const path = folderToLeave(places, destination, origin, isGoogleArchive);
-      if (path === undefined) done.push(one);
+      const path = folderToLeave(places, target);
+      if (path === undefined) (isThere || !isOnlyAdded(target.key, target.areGoogleLabels) ? done : added).push(one);
       else leaving.set(path, [...(leaving.get(path) ?? []), one]);
     }
+    if (added.length > 0) done.push(...(await addLabel(added, to, failures)));
     for (const [path, those] of leaving) {
       const here = within(path, those);
       const [doubled, single] = [true, false].map((is) => here.filter(({ change }) => arrived.has(change) === is));

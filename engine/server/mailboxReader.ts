@@ -55,7 +55,9 @@ export const ARCHIVED_ONLY: SearchObject = { gmraw: '-in:inbox -in:sent -in:draf
 const TABS_MS = 5 * 60_000;
 /** What is in none of the others stands in the first one. */
 const SOUGHT_TABS = GOOGLE_TABS.slice(1);
-const LINKED_AT_ONCE = 500;
+const LINKED_AT_ONCE = 250;
+/** Whoever reads mail waits for no more than these. */
+const CHANGED_AT_ONCE = 100;
 
 const isGoogle = (client: ImapFlow) => client.capabilities.has('X-GM-EXT-1');
 
@@ -153,17 +155,21 @@ export function createMailboxReader(
     const areTabsOld = hasTabs && (rows.length + removed.length > 0 || steadyNow() - tabsReadAtMs >= TABS_MS);
     if (areTabsOld) await readTabs(client);
     const changedFlags = living.filter(({ uid }) => !isAbsent(uid)).map((row) => [row.uid, flagsOf(row)] as const);
-    if (changedFlags.length > 0) publish(store.setFlags(ref, new Map(changedFlags)));
+    for (let at = 0; at < changedFlags.length; at += CHANGED_AT_ONCE) {
+      publish(store.setFlags(ref, new Map(changedFlags.slice(at, at + CHANGED_AT_ONCE))));
+      await nextTurn();
+    }
     const told = living.filter((row) => row.labels && !isAbsent(row.uid));
-    for (let at = 0; at < told.length; at += LINKED_AT_ONCE) {
-      const facts = told.slice(at, at + LINKED_AT_ONCE).map((row) => [row.uid, googleFactsOf(row)] as const);
+    for (let at = 0; at < told.length; at += CHANGED_AT_ONCE) {
+      const facts = told.slice(at, at + CHANGED_AT_ONCE).map((row) => [row.uid, googleFactsOf(row)] as const);
       publish(store.setGoogleFacts(ref, facts));
+      await nextTurn();
     }
     const gone = [...removed, ...rows.filter((row) => isDeleted(row) && known.has(row.uid)).map(({ uid }) => uid)];
     if (gone.length > 0) publish(store.removeCopies(ref, gone));
     const absent = living.filter(({ uid }) => isAbsent(uid));
     const fresh = rows.map(({ uid }) => uid).filter(isFresh);
-    if (!filterOf(path)) await fetchWhole(client, path, linkCopies(path, uidValidity, absent), progress);
+    if (!filterOf(path)) await fetchWhole(client, path, await linkCopies(path, uidValidity, absent), progress);
     if (areTabsOld) await showTabs(ref);
     if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, progress);
     publishProgress(ref, {
@@ -193,7 +199,7 @@ export function createMailboxReader(
   }
 
   /** What lies in another folder already comes from there. Answers what has to be fetched. */
-  function linkCopies(path: string, uidValidity: string, rows: readonly FetchedMessage[]): number[] {
+  async function linkCopies(path: string, uidValidity: string, rows: readonly FetchedMessage[]): Promise<number[]> {
     const missing: number[] = [];
     for (let at = 0; at < rows.length; at += LINKED_AT_ONCE) {
       const some = rows.slice(at, at + LINKED_AT_ONCE);
@@ -205,6 +211,7 @@ export function createMailboxReader(
       const linked = store.linkCopies(refOf(path), uidValidity, copies);
       publish(linked.delta);
       missing.push(...linked.missing);
+      await nextTurn();
     }
     return missing;
   }
@@ -213,7 +220,7 @@ export function createMailboxReader(
   async function linkKnown(client: ImapFlow, path: string, uids: number[]): Promise<number[]> {
     if (!isGoogle(client) || uids.length === 0) return uids;
     const rows = await client.fetchAll(toSequenceSet(uids), STATE_QUERY, { uid: true });
-    const missing = new Set(linkCopies(path, String(openMailbox(client).uidValidity), rows));
+    const missing = new Set(await linkCopies(path, String(openMailbox(client).uidValidity), rows));
     return uids.filter((uid) => missing.has(uid));
   }
 

@@ -106,6 +106,10 @@ test('what waits for the server shows as Google will have it', async () => {
     [(id) => [addLabel(id, { custom: 'Bills' }), archive(id)], 'bill: Bills,Work,archive'],
     [(id) => [move(id, 'trash'), move(id, 'inbox', 'trash')], 'bill: inbox'],
     [(id) => [archive(id), archive(id)], 'bill: Work,archive'],
+    [(id) => [archive(id), move(id, 'inbox', 'archive')], 'bill: inbox,Work'],
+    [(id) => [move(id, { custom: 'Bills' }, 'inbox')], 'bill: Bills,Work'],
+    // The named folder has been left meanwhile.
+    [(id) => [move(id, { custom: 'Bills' }, 'trash')], 'bill: inbox,Bills,Work'],
   ];
   for (const [tasks, shown] of cases) {
     const { store, put, listed, only } = openMailbox();

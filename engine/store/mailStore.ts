@@ -24,6 +24,7 @@ import {
   createMessages,
   MESSAGE_COLUMNS,
   messageModel,
+  SEVERAL_IDS,
   type CopyRow,
   type MessageModelRow,
 } from './messages.ts';
@@ -217,7 +218,8 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       | undefined;
     const known = before ?? { google_id: null, is_important: 0, tab: null };
     const now: GoogleRow = {
-      google_id: id ?? known.google_id,
+      google_id:
+        known.google_id !== null && id !== undefined && id !== known.google_id ? SEVERAL_IDS : (id ?? known.google_id),
       is_important: isImportant === undefined ? known.is_important : +isImportant,
       tab: tab ?? known.tab,
     };

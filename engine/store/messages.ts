@@ -29,6 +29,13 @@ interface MessagePorts {
   now(): number;
 }
 
+interface GoogleIdRow {
+  google_id: string | null;
+}
+
+/** Of a message that Google has more than once, as a draft and the letter that it became. To the user they are one. */
+export const SEVERAL_IDS = 'several';
+
 export interface CopyRow {
   mailbox_id: number;
   is_read: number;
@@ -70,7 +77,7 @@ export function createMessages({
    * is older than this.
    */
   function leaveOthers(mailboxId: number, accountId: string, messageRow: number) {
-    if (!areGoogleLabels(accountId)) return;
+    if (!areGoogleLabels(accountId) || googleIdOf(messageRow) === SEVERAL_IDS) return;
     const isHereBin = isBin(folderKey(mailboxId));
     const others = sql(
       `SELECT DISTINCT mailbox_id FROM known_copy WHERE message_row = ? AND mailbox_id <> ? AND uid > ${LAST_OWN_UID}`,
@@ -86,10 +93,11 @@ export function createMessages({
     }
   }
 
-  /** A draft and the letter that it became are one to the user, and two to Google. */
+  const googleIdOf = (messageRow: number) =>
+    (sql('SELECT google_id FROM google_message WHERE message_row = ?').get(messageRow) as GoogleIdRow | undefined)
+      ?.google_id;
   const isSameAtGoogle = (messageRow: number, { google }: IncomingMessage) =>
-    google?.id !== undefined &&
-    google.id === sql('SELECT google_id FROM google_message WHERE message_row = ?').pluck().get(messageRow);
+    google?.id !== undefined && google.id === googleIdOf(messageRow);
 
   /** Shows a message as the user wants it while the server has yet to do that, and as it is afterwards. */
   function layOver(messageRow: number, accountId: string, tasks: readonly MessageTask[]) {

@@ -20,26 +20,32 @@ export interface Shown extends Place {
   isDraft: boolean;
 }
 
-/** The folder that a move takes the message out of. None, when it is where it should be. */
-export function folderToLeave(
-  places: Place[],
-  destination: string,
-  origin: string | undefined,
-  isGoogleArchive: boolean,
-): string | undefined {
-  // Labels stay on what is archived there.
-  if (isGoogleArchive && origin === undefined) {
-    return places.find(({ key }) => key === 'inbox' || isBin(key))?.path;
-  }
-  const others = places.filter(({ path }) => path !== destination && !path.startsWith(LOCAL_MAILBOX_PREFIX));
+export interface Destination extends Place {
+  /** The path of the folder that the message is to leave, if one was named. */
+  origin: string | undefined;
+  /** Nothing is taken there from a folder that nobody named, but for the Inbox: it would lose a label. */
+  areGoogleLabels: boolean;
+}
+
+/** The folder that a move takes the message out of. None, when it is where it should be, or only has to be there too. */
+export function folderToLeave(places: Place[], destination: Destination): string | undefined {
+  const { path: wanted, key, origin, areGoogleLabels } = destination;
+  const others = places.filter(({ path }) => path !== wanted && !path.startsWith(LOCAL_MAILBOX_PREFIX));
   if (others.some(({ path }) => path === origin)) return origin;
-  const isThere = places.some(({ path }) => path === destination);
+  if (areGoogleLabels) {
+    const isLeft = (other: string) => isBin(other) || isBin(key) || (other === 'inbox' && origin === undefined);
+    return others.find((other) => isLeft(other.key))?.path;
+  }
+  const isThere = places.some(({ path }) => path === wanted);
   // It has left the named folder, or never lay there on the server, as a snoozed message does.
   if (isThere && origin !== undefined) return undefined;
-  const first = firstToLeave(others, ({ key }) => key);
+  const first = firstToLeave(others, (other) => other.key);
   // With a copy in the right place, the sent copy of a message to oneself stays where it is.
   return first && isThere && leavesLast(first.key) ? undefined : first?.path;
 }
+
+/** What leaves no folder at Google still has to come into the new one. All that is kept there lies in the archive already. */
+export const isOnlyAdded = (key: string, areGoogleLabels: boolean): boolean => areGoogleLabels && key !== 'archive';
 
 /** The folders of an account. */
 export interface Folders {
@@ -61,8 +67,9 @@ function withWish(places: Shown[], task: MessageTask, { pathOf, areGoogleLabels 
     const destination = pathOf(key);
     if (destination === undefined) return places;
     const origin = fromKey === undefined ? undefined : (pathOf(fromKey) ?? fromKey);
-    const left = folderToLeave(places, destination, origin, areGoogleLabels && key === 'archive');
-    const moved = places.find(({ path }) => path === left);
+    const left = folderToLeave(places, { path: destination, key, origin, areGoogleLabels });
+    const moved =
+      places.find(({ path }) => path === left) ?? (isOnlyAdded(key, areGoogleLabels) ? places[0] : undefined);
     if (!moved) return places;
     if (areGoogleLabels && isBin(key)) return [{ ...moved, path: destination, key }];
     const others = places.filter(({ path }) => path !== left);
