@@ -455,7 +455,10 @@ export function createMailboxReader(
     part: IncomingMessage['part'],
     newsFrom = Infinity,
   ) {
-    const messages = incomingMessages(rows, part, now());
+    // A header alone would pass for another message beside the one that is here.
+    const missing = part === 'header' ? new Set(await linkCopies(path, String(uidValidity), rows)) : undefined;
+    const wanted = missing ? rows.filter(({ uid }) => missing.has(uid)) : rows;
+    const messages = incomingMessages(wanted, part, now());
     if (path === INBOX) for (const { uid, google } of messages) if (google) google.tab = tabs.get(uid);
     const delta = await store.ingest(refOf(path), String(uidValidity), messages, newsFrom);
     publish(delta);

@@ -92,10 +92,11 @@ test('a copy of what is here needs no fetching, in whatever folder it is met', a
   const { store, put, listed } = openMailbox();
   await put('INBOX', 1, { id: 'bill' });
   const copies = ['bill', 'other'].map((id, index) => ({ uid: index + 5, flags: UNREAD, google: { id } }));
-  // A folder that was never looked at, or is numbered anew, tells its number first.
   await put('Work', 1, { id: 'plan' });
   assert.deepEqual(store.linkCopies(at('Work'), '1', copies).missing, [6]);
   assert.deepEqual(listed(), ['bill: inbox,Work', 'plan: Work']);
+  assert.deepEqual(store.linkCopies(at('Bills'), '1', copies).missing, [6]);
+  // A folder that is numbered anew is read anew.
   assert.deepEqual(store.linkCopies(at('Work'), '2', copies).missing, [5, 6]);
 });
 

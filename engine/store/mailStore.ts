@@ -485,9 +485,11 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       const missing: number[] = [];
       const delta = change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_validity: known } = ensureMailbox(mailbox);
+        if (known === null) sql('UPDATE mailbox SET uid_validity = ? WHERE mailbox_id = ?').run(uidValidity, id);
+        const isSameGeneration = (known ?? uidValidity) === uidValidity;
         for (const { uid, flags, google } of copies) {
           const row =
-            known === uidValidity && google.id !== undefined
+            isSameGeneration && google.id !== undefined
               ? (sql(
                   `SELECT row_id FROM google_message JOIN message ON row_id = message_row
                    WHERE google_id = ? AND account_id = ? AND fingerprint IS NOT NULL`,
