@@ -43,6 +43,7 @@ export function selectThreadTargets(
     const matching = refs.filter(matches);
     return idsOf(matching.length > 0 ? matching : refs);
   };
+  const isGoogle = refs.some(({ isAtGoogle }) => isAtGoogle);
   switch (kind) {
     case 'read':
       return allIf(({ unread }) => unread);
@@ -54,14 +55,13 @@ export function selectThreadTargets(
     case 'label':
       return idsOf(refs);
     case 'trash':
-    case 'spam': {
-      const isGoogle = refs.some(({ isAtGoogle }) => isAtGoogle);
+    case 'spam':
       return (isGoogle ? null : carriersOf(refs, listFolder)) ?? idsOf(refs);
-    }
     case 'archive':
     case 'snooze': {
-      // "All Mail" holds everything, the sent copies too, and is never left.
-      const left = listFolder === 'all' ? null : listFolder;
+      // "All Mail" holds everything, the sent copies too, and is never left. Nor is a label.
+      const isKept = listFolder === 'all' || (isGoogle && typeof listFolder === 'object');
+      const left = isKept ? null : listFolder;
       // What is known to lie elsewhere was filed there, or sent.
       const unplaced = idsOf(refs.filter(({ labels }) => labels.length === 0));
       return carriersOf(refs, left) ?? carriersOf(refs, 'inbox') ?? unplaced;

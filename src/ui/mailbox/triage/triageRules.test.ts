@@ -32,6 +32,7 @@ const targets: [kind: ThreadTargetKind, listFolder: FolderRole | null, refs: Thr
   ['archive', null, TALK, 'old new'],
   ['archive', 'all', TALK, 'old new'],
   ['archive', WORK, TALK, 'new'],
+  ['archive', WORK, AT_GOOGLE, 'old new'],
   ['archive', { custom: 'Play' }, TALK, 'old new'],
   ['archive', null, [ref('filed', [WORK]), ref('sent', ['sent'])], ''],
   ['archive', 'inbox', UNPLACED, 'old sent new'],
