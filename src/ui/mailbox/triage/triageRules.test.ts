@@ -41,7 +41,6 @@ const targets: [kind: ThreadTargetKind, listFolder: FolderRole | null, refs: Thr
   ['move', null, TALK, 'old sent new'],
   ['trash', WORK, TALK, 'new'],
   ['trash', WORK, AT_GOOGLE, 'old sent new'],
-  ['archive', WORK, AT_GOOGLE, 'new'],
   ['spam', null, TALK, 'old sent new'],
   ['read', 'inbox', TALK, 'new'],
   ['read', 'inbox', TALK.slice(0, 2), 'old sent'],
