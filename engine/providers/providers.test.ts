@@ -336,7 +336,7 @@ test('Gmail: the labels that its user hides there are hidden here, also offline'
   const { labelVisibility } = providers.google.settings.mailbox(email);
   Object.assign(labelVisibility, { Seldom: 'labelShowIfUnread', Attic: 'labelHide' });
   await engine.pass(61 * 60_000);
-  await until('one is hidden', () => hidden() === 'Attic');
+  await engine.afterRests('one is hidden', () => hidden() === 'Attic');
   delete labelVisibility.Attic;
   labelVisibility.Trips = 'labelHide';
   const { behaviour } = providers.google.settings;
@@ -346,7 +346,7 @@ test('Gmail: the labels that its user hides there are hidden here, also offline'
   assert.equal(hidden(), 'Attic');
   behaviour.conduct = 'well';
   await engine.pass(6 * 60_000);
-  await until('the other one is hidden', () => hidden() === 'Trips');
+  await engine.afterRests('the other one is hidden', () => hidden() === 'Trips');
 });
 
 test('Gmail: a change whose end fails leaves two rules and not none, and says so', async () => {
