@@ -6,6 +6,7 @@
 import type { ImapFlow } from 'imapflow';
 import { areGoogleLabels, folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
+import { openMailbox } from '../server/imapClient.ts';
 import {
   addFlags,
   copyMessages,
@@ -13,6 +14,7 @@ import {
   moveMessages,
   removeFlags,
   search,
+  searchDeleted,
   toSequenceSet,
   type CopyAnswer,
 } from '../server/mailboxCommands.ts';
@@ -291,6 +293,34 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     }
   }
 
+  /**
+   * At Google a label is gone when its copy is expunged. A try that was cut off may only have marked it, and marked copies
+   * are seen by nobody here.
+   */
+  async function endRemovals(task: MessageTask, changes: MessageChange[]): Promise<void> {
+    const origin = originOf(task);
+    const tried = changes.filter(({ wasTried }) => wasTried);
+    if (origin === undefined || tried.length === 0 || !areGoogleLabels(store.folders(accountId))) return;
+    const path = await pathOf(origin);
+    // The message itself lies in another folder.
+    const isKept = ({ messageId }: MessageChange) =>
+      store.copies(messageId).some((copy) => copy.uid > 0 && copy.path !== path);
+    const left = tried.filter(isKept).flatMap(({ places }) => places.filter((copy) => copy.path === path));
+    if (left.length === 0) return;
+    const end = async (client: ImapFlow): Promise<void> => {
+      const uidValidity = String(openMailbox(client).uidValidity);
+      const uids = left.filter((copy) => copy.uid > 0 && copy.uidValidity === uidValidity).map(({ uid }) => uid);
+      const marked = uids.length > 0 ? await searchDeleted(client, uids) : [];
+      if (marked.length === 0) return;
+      await deleteMessages(client, marked);
+      publish(store.removeCopies(at(path), marked));
+    };
+    await session.withImap(end, path).catch((error: unknown) => {
+      // With a folder that is gone, the label is.
+      if (!isFinal(error)) throw error;
+    });
+  }
+
   return {
     /** Does the same task for several messages, and says of each that is not done why. Rejects when the server cannot be asked. */
     async carryOut(task: MessageTask, changes: MessageChange[]): Promise<Failures> {
@@ -298,6 +328,7 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
       const done = new Set<number>();
       try {
         await lookFirst(task, changes);
+        await endRemovals(task, changes);
         const placed = locate(changes);
         for (const { change, copies } of placed) {
           const known = store.copies(change.messageId);
@@ -330,6 +361,13 @@ function targetOf(task: MessageTask): FolderRole | undefined {
   if (task.op === 'archive') return 'archive';
   if (task.op === 'move') return task.to;
   return task.op === 'add_label' ? task.label : undefined;
+}
+
+/** The folder that a task takes messages out of. */
+function originOf(task: MessageTask): FolderRole | undefined {
+  if (task.op === 'archive') return 'inbox';
+  if (task.op === 'move') return task.from ?? 'inbox';
+  return task.op === 'remove_label' ? task.label : undefined;
 }
 
 const uidsOf = ({ copies }: Pick<Placed, 'copies'>): number[] => copies.map(({ uid }) => uid);

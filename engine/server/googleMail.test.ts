@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import { folderKey } from '../../src/engine/mail.ts';
 import { addLabel, archive, move, removeLabel, type MessageTask } from '../../src/engine/tasks.ts';
+import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startGmailServer, type GmailServer } from '../../tools/gmail/gmailServer.ts';
 import { foldersOf, type Arrival } from '../../tools/gmail/googleMailbox.ts';
@@ -37,10 +38,10 @@ const deliver = (subject: string, arrival?: Arrival) =>
     arrival,
   );
 
-async function start(): Promise<void> {
+async function start(imapsPort = server.imapsPort): Promise<void> {
   engine = new EngineProcess(join(folder, 'mail.sqlite'));
   const idle = engine.until((event) => event.event === 'sync_status' && event.state.state === 'idle');
-  await engine.ask({ command: 'add_account', config: accountOn(server, ADA) });
+  await engine.ask({ command: 'add_account', config: accountOn({ ...server, imapsPort }, ADA) });
   await idle;
 }
 
@@ -161,4 +162,24 @@ test('what the user does to labelled mail is done at Google, and no mail goes wi
   assert.deepEqual([ok, onServer('plan')], [true, ['[Gmail]/All Mail']]);
   await look();
   assert.ok((await listed()).includes('plan: archive'), (await listed()).join('; '));
+});
+
+test('a label that is taken off is off at Google too, when the line breaks between the mark and its end', async () => {
+  const relay = await startCommandRelay(server);
+  try {
+    await deliver('bill', { labels: ['\\Inbox', 'Work', 'Bills'] });
+    await start(relay.port);
+    for (const [task, left] of [
+      [(id: string) => removeLabel(id, { custom: 'Work' }), 'Bills,INBOX,[Gmail]/All Mail'],
+      [(id: string) => move(id, { custom: 'Bills' }, 'inbox'), 'Bills,[Gmail]/All Mail'],
+    ] as const) {
+      let isLost = false;
+      relay.decide = (command) => (!isLost && /EXPUNGE/.test(command) ? ((isLost = true), 'lose') : undefined);
+      await run('bill', task);
+      await engine.afterRests(`it lies in ${left}`, () => onServer('bill').toSorted().join() === left);
+      assert.ok(isLost);
+    }
+  } finally {
+    await relay.close();
+  }
 });

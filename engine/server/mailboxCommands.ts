@@ -40,6 +40,10 @@ export async function ask<Answer>(
 export const search = (client: ImapFlow, query: SearchObject): Promise<number[]> =>
   ask(client, () => client.search({ ...query, deleted: false }, BY_UID));
 
+/** Which of these messages are marked as deleted. */
+export const searchDeleted = (client: ImapFlow, uids: number[]): Promise<number[]> =>
+  ask(client, () => client.search({ uid: toSequenceSet(uids), deleted: true }, BY_UID));
+
 export async function addFlags(client: ImapFlow, uids: number[], flags: string[]): Promise<void> {
   await ask(client, () => client.messageFlagsAdd(toSequenceSet(uids), flags, BY_UID));
 }
