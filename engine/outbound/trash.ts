@@ -2,6 +2,7 @@
  * Empties the Trash: what the user sees in it is deleted, and nothing else. A message that a waiting change takes out of it
  * stays on the server, and one that could not come into it yet is deleted where it lies, or a full mailbox stayed full.
  */
+import { areGoogleLabels } from '../../src/engine/mail.ts';
 import { deleteMessages, emptyMailbox, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import type { AccountSession, Engine } from '../types.ts';
@@ -42,6 +43,8 @@ export function createTrash({ engine: { store, database, publish }, abandonChang
   async function deleteComing(session: AccountSession, trash: string): Promise<boolean> {
     const accountId = session.config.account_id;
     const all = coming.all(accountId, trash);
+    // At Google only the Trash deletes a message. Elsewhere it would lose a label and come back.
+    if (areGoogleLabels(store.folders(accountId))) return all.length === 0;
     for (const path of new Set(all.map((copy) => copy.path))) {
       const copies = all.filter((copy) => copy.path === path && copy.uid > 0);
       if (copies.length === 0) continue;

@@ -183,3 +183,20 @@ test('a label that is taken off is off at Google too, when the line breaks betwe
     await relay.close();
   }
 });
+
+test('an emptied Trash says that a message could not come into it yet, which then comes with its labels', async () => {
+  const relay = await startCommandRelay(server);
+  try {
+    await deliver('bill', { labels: ['\\Inbox', 'Work'] });
+    await start(relay.port);
+    relay.decide = (command) => (/MOVE/.test(command) ? { refusal: '[INUSE] Try again' } : undefined);
+    await run('bill', (id) => move(id, 'trash', 'inbox'));
+    const emptied = await engine.ask({ command: 'execute_task', account_id: accountId, task: { op: 'empty_trash' } });
+    assert.match(String((emptied as EventOf<'task_result'>).error), /still on their way to the Trash/);
+    assert.ok(onServer('bill').includes('Work'));
+    relay.decide = () => undefined;
+    await engine.afterRests('it is binned there', () => onServer('bill').join() === '[Gmail]/Trash');
+  } finally {
+    await relay.close();
+  }
+});
