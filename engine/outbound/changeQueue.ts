@@ -4,6 +4,7 @@
  */
 import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
+import { within } from '../server/imapClient.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
 import { createCategoryChanges, type CategoryTask } from './categoryChanges.ts';
@@ -308,7 +309,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     /** Settles when the server has done it, has refused it, or cannot be asked now. */
     async add(accountId: string, task: MessageTask): Promise<Verdict> {
       const messageId = task.message_id;
-      if (store.accountOf(messageId) !== accountId) return refuse('not_found: this message is not on this device');
+      const isHere = () => store.accountOf(messageId) === accountId;
+      const session = engine.accounts.get(accountId);
+      // Another program may just be moving it: it has left one folder, and the other one was not read yet.
+      if (!isHere() && session?.isOnline()) await within(PATIENCE_MS, session.synchronise(), '').catch(() => {});
+      if (!isHere()) return refuse('not_found: this message is not on this device');
       return new Promise((settle, fail) => {
         const asker: Asker = {
           isWaiting: true,
