@@ -154,6 +154,17 @@ import type {
   RsvpRequest,
   UpdateEventRequest,
 } from './calendar.ts';
+import type {
+  PlatformFileRequest,
+  PlatformListThreadsRequest,
+  PlatformRequestPermissionsRequest,
+  PlatformRequestPermissionsResult,
+  PlatformSendResult,
+  PlatformThreadMessagesRequest,
+  PlatformThreadPage,
+  PlatformTriageRequest,
+  PlatformTriageResult,
+} from './cloud.ts';
 import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
 import type { ConfirmIntentRequest, ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from './sending.ts';
 import type {
@@ -172,16 +183,7 @@ import type {
  * start-up misses one for everything else.
  */
 export const UNANSWERED = {
-  cloud: {
-    platformListThreads: 'tavren:live:platformListThreads',
-    platformGetThreadMessages: 'tavren:live:platformGetThreadMessages',
-    platformTriage: 'tavren:live:platform-triage',
-    platformDownloadAttachment: 'tavren:live:platform-download-attachment',
-    platformRequestSend: 'tavren:live:platform-request-permissions',
-    platformOpenAttachment: 'tavren:live:platform-open-attachment',
-  },
   app: {
-    platformSend: 'tavren:live:platform-send',
     getConnectorConfig: 'tavren:live:get-connector-config',
     connectorFetch: 'tavren:live:connector-fetch',
     confirmConnectedAction: 'tavren:live:confirm-connected-action',
@@ -231,7 +233,12 @@ export const COMPOSE_OPEN_POPOUT_CHANNEL = 'tavren:compose:open-popout';
 export const MENU_ACTION_CHANNEL = 'tavren:menu:action';
 
 export const PLATFORM_READ_IPC = {
-  ...UNANSWERED.cloud,
+  platformListThreads: 'tavren:live:platformListThreads',
+  platformGetThreadMessages: 'tavren:live:platformGetThreadMessages',
+  platformTriage: 'tavren:live:platform-triage',
+  platformDownloadAttachment: 'tavren:live:platform-download-attachment',
+  platformRequestSend: 'tavren:live:platform-request-permissions',
+  platformOpenAttachment: 'tavren:live:platform-open-attachment',
   platformCalendar: 'tavren:live:platform-calendar',
 } as const;
 
@@ -273,6 +280,7 @@ export const IPC = {
   setActiveView: 'tavren:set-active-view',
   confirmIntent: 'tavren:confirm-intent',
   sendDraft: 'tavren:send-draft',
+  platformSend: 'tavren:live:platform-send',
   openExternal: 'tavren:open-external',
   exportMbox: 'tavren:export:mbox',
   exportProgress: 'tavren:export:progress',
@@ -400,7 +408,7 @@ interface AppearanceCalls {
 interface SendingCalls {
   [IPC.confirmIntent]: Call<[request: ConfirmIntentRequest], ConfirmIntentResponse>;
   [IPC.sendDraft]: Call<[request: SendDraftRequest], SendDraftResult>;
-  [UNANSWERED.app.platformSend]: Call<[request: unknown], unknown>;
+  [IPC.platformSend]: Call<[request: object], PlatformSendResult>;
   [IPC.outboxEnqueue]: Call<[item: EnqueueOutboxInput], OutboxEnqueueResult>;
   /** The newest first, as in the answers below. Rejects when the outbox cannot be read. */
   [IPC.outboxList]: Call<[], OutboxItem[]>;
@@ -449,13 +457,16 @@ interface EngineCalls {
 }
 
 interface CloudCalls {
-  [UNANSWERED.cloud.platformListThreads]: Call<[request: unknown], unknown>;
-  [UNANSWERED.cloud.platformGetThreadMessages]: Call<[request: unknown], MessageModel[]>;
-  [UNANSWERED.cloud.platformTriage]: Call<[request: unknown], unknown>;
+  [PLATFORM_READ_IPC.platformListThreads]: Call<[request: PlatformListThreadsRequest], PlatformThreadPage>;
+  [PLATFORM_READ_IPC.platformGetThreadMessages]: Call<[request: PlatformThreadMessagesRequest], MessageModel[]>;
+  [PLATFORM_READ_IPC.platformTriage]: Call<[request: PlatformTriageRequest], PlatformTriageResult>;
   [PLATFORM_READ_IPC.platformCalendar]: Call<[request: CalendarPeriod], PlatformCalendarAnswer>;
-  [UNANSWERED.cloud.platformDownloadAttachment]: Call<[request: unknown], unknown>;
-  [UNANSWERED.cloud.platformRequestSend]: Call<[request: unknown], unknown>;
-  [UNANSWERED.cloud.platformOpenAttachment]: Call<[request: unknown], unknown>;
+  [PLATFORM_READ_IPC.platformDownloadAttachment]: Call<[request: PlatformFileRequest], OpenAttachmentResult>;
+  [PLATFORM_READ_IPC.platformRequestSend]: Call<
+    [request: PlatformRequestPermissionsRequest],
+    PlatformRequestPermissionsResult
+  >;
+  [PLATFORM_READ_IPC.platformOpenAttachment]: Call<[request: PlatformFileRequest], OpenAttachmentResult>;
 }
 
 interface AssistantCalls {

@@ -14,7 +14,7 @@ import { useForegroundRefreshNonce } from './foregroundRefresh.ts';
 import { publishInboxPager } from './inboxPager.ts';
 import { SEARCH_AFTER_MS } from './listSearch.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
-import { createPlatformInbox } from './platformInbox.ts';
+import { createPlatformInbox, type PlatformPageRequest } from './platformInbox.ts';
 import { useReload } from './useFeeds.ts';
 
 export interface PlatformInbox {
@@ -35,7 +35,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   const { accountIds, inbox } = useMemo(() => {
     const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
     const ports = {
-      listThreads: (request: unknown) => getBridge().live.platformListThreads(request),
+      listThreads: (request: PlatformPageRequest) => getBridge().live.platformListThreads(request),
       reportResult: reportReadThroughResult,
     };
     return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
