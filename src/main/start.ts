@@ -391,6 +391,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     isInTrash: reader.isInTrash,
     fillStagedFiles: stagedFiles.fill,
+    isSignedIn: () => cloud.runtime.getCurrentJwt() !== null,
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({
@@ -409,7 +410,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
-    sizeOfStagedFile: stagedFiles.sizeOf,
+    stagedFiles,
+    sendThroughCloud: cloudMail.send,
+    outbox,
     letters,
     ledger,
     async beforeHandOver(accountId, draftId, source) {
