@@ -12,6 +12,7 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
+import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import type { Channels } from './channels/channels.ts';
@@ -413,7 +414,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     showBox,
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
-    sendThroughCloud: cloudMail.send,
+    sendThroughCloud: createMailSend(cloud.api),
     outbox,
     letters,
     ledger,

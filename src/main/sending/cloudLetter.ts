@@ -6,7 +6,7 @@ import {
   type ParsedPlatformSendRequest,
   parsePlatformSendRequest,
   type PlatformSendRequest,
-  sizeOfAttachment,
+  sizeBehindMark,
   type WrittenPlatformSend,
 } from './platformSend.ts';
 
@@ -37,7 +37,9 @@ export async function completeCloudLetter(payload: unknown, files: CloudLetterFi
   const read = readCloudLetter(payload, files);
   if (!read.ok) return read;
   const { attachments = [] } = read.sendRequest;
-  const fileBytes = attachments.reduce((sum, file) => sum + sizeOfAttachment(file, files.sizeOf), 0);
+  const sizeOf = (file: (typeof attachments)[number]) =>
+    sizeBehindMark(file, files.sizeOf) ?? Buffer.byteLength(file.base64, 'base64');
+  const fileBytes = attachments.reduce((sum, file) => sum + sizeOf(file), 0);
   return { ok: true, written: read.sendRequest, filled, fileBytes };
 }
 

@@ -80,10 +80,10 @@ const REQUEST = lenientObject({
 /** Of a staged file, in bytes; undefined for one that was neither taken in nor filled in since the start. */
 type SizeOfFile = (sha256: string) => number | undefined;
 
-/** In bytes. A mark is as large as the file that it stands for. */
-export function sizeOfAttachment({ base64 }: WrittenAttachment, sizeOf: SizeOfFile): number {
+/** Undefined for what is no mark, too. */
+export function sizeBehindMark({ base64 }: WrittenAttachment, sizeOf: SizeOfFile): number | undefined {
   const sha256 = digestInMark(base64);
-  return (sha256 && sizeOf(sha256)) || Buffer.byteLength(base64, 'base64');
+  return sha256 === undefined ? undefined : sizeOf(sha256);
 }
 
 export function parsePlatformSendAttachmentsDetailed(
@@ -100,7 +100,10 @@ export function parsePlatformSendAttachmentsDetailed(
     else files.push({ filename, mimeType: mimeType || 'application/octet-stream', base64 });
   }
   const plan = planAttachmentBudget(
-    files.map((file) => ({ name: file.filename, b64Length: base64Length(sizeOfAttachment(file, sizeOf)) })),
+    files.map((file) => {
+      const sizeBytes = sizeBehindMark(file, sizeOf);
+      return { name: file.filename, b64Length: sizeBytes ? base64Length(sizeBytes) : file.base64.length };
+    }),
   );
   excluded.push(...plan.excluded.map(({ name, reason }) => ({ filename: name, reason })));
   return { attachments: plan.acceptedIndexes.map((index) => files[index]!), excluded };
