@@ -94,7 +94,7 @@ test('a notice has its mailbox looked at, in whatever pieces it comes and whatev
   const { give, start, looks, said, pass } = await listen();
   assert.deepEqual(
     [start('acc:a'), give(BEARER), start('acc:a'), start('acc:b'), start('acc:c')],
-    ['refused: nothing opens the push relay', null, null, null, 'start_cloud_push: unknown account acc:c'],
+    ['refused: nothing opens the push relay', null, null, null, 'unknown account'],
   );
   await until('the relay is heard', () => streams.length === 1);
   const [stream] = streams;
@@ -194,7 +194,7 @@ test('what ends a mailbox’s push is its state, and nobody listens for nobody',
     'unavailable: push unavailable (signed out of Tavren — mail keeps syncing by polling) — IDLE/poll',
   );
   await until('the line is closed', () => streams[0]!.destroyed);
-  assert.equal(tell('subscription_removed'), 'cloud_push_lifecycle: no push for acc:a');
+  assert.equal(tell('subscription_removed'), 'refused: nobody listens for this account');
   assert.equal(start('acc:a'), 'refused: nothing opens the push relay');
 
   give(BEARER);

@@ -33,6 +33,9 @@ const LIFECYCLE: Record<string, PushState> = {
   subscription_removed: unavailable('the provider no longer tells Tavren of this mailbox'),
 };
 
+/** The main process writes it into its log, so it names no address. */
+const UNKNOWN = 'unknown account';
+
 interface Listener {
   relayAccountId: string;
   ownState?: PushState | undefined;
@@ -132,7 +135,7 @@ export function createPushFamily(engine: Engine, silentMs = SILENT_MS): CommandF
       },
 
       start_cloud_push({ request_id, config: { account_id: accountId }, relay_account_id: relayAccountId }) {
-        if (!accounts.get(accountId)) return taskResult(request_id, `start_cloud_push: unknown account ${accountId}`);
+        if (!accounts.get(accountId)) return taskResult(request_id, UNKNOWN);
         if (!credential) return taskResult(request_id, 'refused: nothing opens the push relay');
         listeners.set(accountId, { relayAccountId });
         tell(accountId, lineState);
@@ -141,7 +144,7 @@ export function createPushFamily(engine: Engine, silentMs = SILENT_MS): CommandF
       },
 
       stop_cloud_push({ request_id, account_id: accountId, reason }) {
-        if (!accounts.get(accountId)) return taskResult(request_id, `stop_cloud_push: unknown account ${accountId}`);
+        if (!accounts.get(accountId)) return taskResult(request_id, UNKNOWN);
         forget(accountId);
         tell(accountId, unavailable(reason));
         return taskResult(request_id);
@@ -149,7 +152,7 @@ export function createPushFamily(engine: Engine, silentMs = SILENT_MS): CommandF
 
       cloud_push_lifecycle({ request_id, account_id: accountId, event }) {
         const listener = listeners.get(accountId);
-        if (!listener) return taskResult(request_id, `cloud_push_lifecycle: no push for ${accountId}`);
+        if (!listener) return taskResult(request_id, 'refused: nobody listens for this account');
         listener.ownState = LIFECYCLE[event];
         tell(accountId, listener.ownState ?? lineState);
         return taskResult(request_id);
