@@ -44,6 +44,7 @@ import { createMailNotifications } from './notifications/mailNotifications.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createTavrenFetch } from './network/pinnedFetch.ts';
 import { createOutbox } from './outbox/outbox.ts';
+import { createPushRelay } from './pushRelay/pushRelay.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
@@ -129,7 +130,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
     { name: 'token bridges', run: app.signIns.start },
-    { name: 'push relay' },
+    { name: 'push relay', run: () => app.pushRelay.start() },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
@@ -181,7 +182,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'token bridges' },
     { name: 'control plane' },
     { name: 'agent access' },
-    { name: 'push relay' },
+    { name: 'push relay', run: () => app.pushRelay.stop() },
     { name: 'mail engine', run: () => app.engine.stop() },
     // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
     { name: 'tokens of sign-ins with providers', run: app.signIns.stop },
@@ -270,7 +271,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
   });
   const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
-  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch: createTavrenFetch(fetch) });
+  const tavrenFetch = createTavrenFetch(fetch);
+  const cloud = createCloudSignIn({
+    desktop,
+    version,
+    env: process.env,
+    fetch: tavrenFetch,
+    beforeLogout: (jwt) => pushRelay.signOut(jwt),
+  });
   const calendars = createCalendars({
     desktop,
     supervisor: engine.supervisor,
@@ -292,6 +300,21 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       isAnyLeaving: letters.isAnyConfirmed,
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
+  });
+  const pushRelay = createPushRelay({
+    env: process.env,
+    isPackaged: desktop.isPackaged,
+    fetch: tavrenFetch,
+    cloud,
+    engine: engine.supervisor,
+    accounts: {
+      native: accounts.native,
+      standalone: accounts.standalone,
+      standaloneConfig: accounts.signIns.configOf,
+      cloudConfig: () => null,
+    },
+    brokered: async () => ({ ok: false, reason: 'not_platform_account' }),
+    storedTokens: accounts.signIns.tokens.getVerified,
   });
   const reader = createMailReader({
     env: process.env,
@@ -506,6 +529,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     networkWatch,
     notifications,
     pendingSends,
+    pushRelay,
     reader,
     semanticSearch,
     sending,
