@@ -3,14 +3,13 @@
  * computer, and what becomes of both when the user signs out, changes a setting, or the cloud can't be reached. Nobody waits
  * for any of it.
  */
-import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { AccountRow } from '../../../bridge/accounts.ts';
 import { type AccountConfig, type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { createTurns } from '../../shared/turns.ts';
-import type { PlatformAccountSource, PlatformListResult } from '../accounts/inventory.ts';
+import type { PlatformInventoryPort, PlatformListResult } from '../accounts/inventory.ts';
 import { RailMapStore } from '../accounts/railMap.ts';
 import {
   buildOAuthAccountConfig,
@@ -32,8 +31,6 @@ import {
   unregisterPlatformAccount,
 } from './unregister.ts';
 
-/** A list of mailboxes waits so long for the first word of the cloud. What comes later is told as news. */
-const FIRST_LIST_MS = 1000;
 /** A mailbox that the cloud has not listed is looked for once more before its mail goes. */
 const SECOND_LOOK_MS = 60_000;
 
@@ -44,7 +41,7 @@ export interface CloudAccountsPorts {
   userData: string;
   settings: SettingsFile;
   env: NodeJS.ProcessEnv;
-  source: Pick<PlatformAccountSource, 'listResult'>;
+  source: Pick<PlatformInventoryPort, 'listResult'>;
   api: Pick<PlatformApiClient, 'get'>;
   session: {
     getCurrentJwt(): string | null;
@@ -174,8 +171,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
         platformVisible: isOn,
         isExcluded: (id) => isExcluded(id) || gone.includes(id),
       });
-      await Promise.all(retired.filter((id) => !isBeingMoved(id)).map(unregister));
-      if (isOn) await register(isLatest);
+      const given = isOn ? register(isLatest) : undefined;
+      await Promise.all([given, ...retired.filter((id) => !isBeingMoved(id)).map(unregister)]);
     };
     inTurn('engine', work).catch(report('registration'));
   }
@@ -273,16 +270,16 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     refresh: (): void => void refreshSoon(),
     armBrokeredTokenBridge,
 
-    /** For the list of all mailboxes, which never waits for the cloud. */
+    /** For the list of all mailboxes. It gets what was heard last; what has changed since is told as news. */
     source: {
       async listResult(): Promise<PlatformListResult> {
         if (session.getCurrentJwt() === null) return NO_SIGN_IN;
         const looked = reading ?? refreshSoon({ isForNews: true });
-        if (!latestRead) await Promise.race([looked, wait(FIRST_LIST_MS, undefined, { ref: false })]);
+        if (!latestRead) await looked;
         return latestRead ?? UNANSWERED;
       },
       known: shown,
-    } satisfies PlatformAccountSource,
+    } satisfies PlatformInventoryPort,
     isWished,
 
     /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */

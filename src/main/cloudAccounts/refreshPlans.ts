@@ -2,7 +2,8 @@
 import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import type { AccountRow } from '../../../bridge/accounts.ts';
-import type { PlatformFailureReason, PlatformListResult } from '../accounts/inventory.ts';
+import type { PlatformListResult } from '../accounts/inventory.ts';
+import type { PlatformAccountsUnavailableReason } from './accountSource.ts';
 
 export interface PlatformImportInput {
   /** Null without a sign-in. */
@@ -59,7 +60,7 @@ export interface PlatformRefreshInput extends Pick<
 
 export interface UnreadableInventory {
   kind: 'inventory_unreadable';
-  reason: PlatformFailureReason;
+  reason: PlatformAccountsUnavailableReason;
   /** For the log. */
   detail: string;
   keptImportedIds: readonly AccountId[];
@@ -79,7 +80,7 @@ export type PlatformRefreshDecision =
 /** What could not be read says nothing about which mailboxes there are: then all stays as it is. */
 export function planPlatformRefresh(input: PlatformRefreshInput): PlatformRefreshDecision {
   const { jwt, ingestionAutoPopulate, inventory, lastImportedIds, isExcluded, sessionRetrying } = input;
-  const refused = (reason: PlatformFailureReason, detail: string): UnreadableInventory => ({
+  const refused = (reason: PlatformAccountsUnavailableReason, detail: string): UnreadableInventory => ({
     kind: 'inventory_unreadable',
     reason,
     detail,

@@ -42,7 +42,9 @@ async function unregister(tracker: PlatformUnregisterIssueTracker, answers: Answ
       return address;
     },
     tracker,
-    push: (event: EngineEvent) => void (event.event === 'error' && pushed.push(event.message)),
+    push(event: EngineEvent) {
+      if (event.event === 'error') pushed.push(event.message);
+    },
     onConfirmed: (id) => void confirmed.push(id),
     sleep: async (delayMs) => void waits.push(delayMs),
   });
