@@ -1,4 +1,5 @@
 /** The sign-in to the Tavren cloud, and the client with which the rest of the program uses it. */
+import { existsSync } from 'node:fs';
 import { release } from 'node:os';
 import { AUTH_IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
@@ -58,6 +59,7 @@ export function createCloudSignIn({
   });
 
   const store = new TavrenSessionStore(paths.userData, keychain);
+  const remembered = new RememberedCredentialStore(paths.userData, keychain);
   const runtime = createSignInRuntime({
     auth: createTavrenAuthService({ ask, store: passwordSessionIn(store) }),
     deviceSession: createTavrenDeviceSession({
@@ -72,7 +74,7 @@ export function createCloudSignIn({
       store,
       clock,
     }),
-    rememberedCredentials: new RememberedCredentialStore(paths.userData, keychain),
+    rememberedCredentials: remembered,
     mintSurface: createSurfaceSessionClient(ask).mint,
     pushLapse(lapse) {
       for (const { contents } of desktop.windows()) {
@@ -95,11 +97,19 @@ export function createCloudSignIn({
   const unfollow = (['focus', 'resume'] as const).map((event) => desktop.on(event, runtime.wake));
 
   let resumption: unknown;
+  /** Until then, what is stored may still become a sign-in: a start takes it up late, and a locked keychain hides it. */
+  let hasSpoken = false;
+  runtime.onJwtChange(() => void (hasSpoken = true));
 
   return {
     api,
     apiUrl: baseUrl,
     runtime,
+    /** For good. An outage is none. */
+    isSignedOut: (): boolean =>
+      runtime.getCurrentJwt() === null &&
+      !runtime.currentSessionLapse()?.retrying &&
+      (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath))),
     registerChannels(channels: Channels): void {
       registerAuthIpc(channels, runtime);
       registerClaudeIpc(channels);

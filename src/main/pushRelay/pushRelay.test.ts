@@ -45,7 +45,7 @@ async function open(accountIds = [GOOGLE, MICROSOFT]) {
   close = () => (server.closeAllConnections(), void server.close());
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
-  const session = { jwt: cloud.signIn.newSession(ANN) as string | null, isSignedIn: true, nowMs: Date.now() };
+  const session = { jwt: cloud.signIn.newSession(ANN) as string | null, isSignedOut: false, nowMs: Date.now() };
   const commands: ClientCommand[] = [];
   const refused = new Set<string>();
   const providerTokens: Record<string, ProviderTokenResult> = {};
@@ -60,7 +60,7 @@ async function open(accountIds = [GOOGLE, MICROSOFT]) {
       return fetch(url.replace(ORIGIN, address), init);
     },
     getJwt: () => session.jwt,
-    isSignedIn: () => session.isSignedIn,
+    isSignedOut: () => session.isSignedOut,
     engine: {
       async sendCommand(command) {
         const request_id = (command as { request_id: number }).request_id;
@@ -177,7 +177,7 @@ test('mailboxes that have no push ask nobody, and neither does a program without
     `${SHARED}: shared and delegated mailboxes stay on polling`,
   ]);
   const other = await open([GOOGLE]);
-  Object.assign(other.session, { jwt: null, isSignedIn: false });
+  Object.assign(other.session, { jwt: null, isSignedOut: true });
   await other.host.reconcile();
   await other.host.reconcile();
   assert.deepEqual(other.told(), [`${GOOGLE}: sign in to Tavren to turn on push`]);
@@ -257,7 +257,7 @@ test('after a sign-out nothing is left at the relay, also of a pass that was und
   const pass = host.reconcile();
   while (cloud.requests.at(-1)?.route !== `POST ${PUSH}accounts`) await new Promise(setImmediate);
   const ending = session.jwt;
-  Object.assign(session, { jwt: null, isSignedIn: false });
+  Object.assign(session, { jwt: null, isSignedOut: true });
   await host.signOut(ending);
   await pass;
   assert.deepEqual(asked(), ['GET status 200', 'POST accounts 201', 'POST sign-out 200']);

@@ -30,7 +30,7 @@ export interface PushRelayOptions extends Pick<ProviderTokenPorts, 'brokered'> {
   env: Record<string, unknown>;
   isPackaged: boolean;
   fetch: Fetch;
-  cloud: Pick<CloudSignIn, 'apiUrl' | 'runtime'>;
+  cloud: Pick<CloudSignIn, 'apiUrl' | 'isSignedOut' | 'runtime'>;
   engine: EngineCommandPort;
   accounts: PushAccountSources;
   /** Throws when nobody can read them now. */
@@ -57,7 +57,7 @@ export function createPushRelay(options: PushRelayOptions) {
         relay: resolvePushRelayOrigin({ env, isPackaged, tavrenApiUrl: cloud.apiUrl(), buildConfigUrl }),
         fetch,
         getJwt: cloud.runtime.getCurrentJwt,
-        isSignedIn: () => cloud.runtime.authState().signedIn,
+        isSignedOut: cloud.isSignedOut,
         engine,
         resolveConfig: (accountId) => resolvePushAccountConfig(accountId, accounts),
         providerAccessToken: (config) => providerAccessTokenFor(config, { brokered, storedStandalone, now: Date.now }),

@@ -29,8 +29,8 @@ export interface PushRelayPorts {
   relay: PushRelayOrigin;
   fetch: Fetch;
   getJwt(): string | null;
-  /** Whether somebody is signed in, though there may be no token for a while. */
-  isSignedIn?(): boolean;
+  /** For good. In an outage there is no token either. */
+  isSignedOut?(): boolean;
   engine: EngineCommandPort;
   resolveConfig(accountId: AccountId): AccountConfig | null;
   providerAccessToken(config: AccountConfig): Promise<ProviderTokenResult>;
@@ -96,7 +96,7 @@ export class PushRelayHost {
       every: systemEvery,
       after: systemAfter,
       now: Date.now,
-      isSignedIn: () => ports.getJwt() !== null,
+      isSignedOut: () => ports.getJwt() === null,
       ...ports,
     };
     this.#hop = createRelayRequests(ports.relay, ports.fetch);
@@ -205,12 +205,12 @@ export class PushRelayHost {
     const eligible = await this.#findEligible(isOver);
     if (eligible.length === 0 || isOver()) return;
 
-    const { relay, getJwt, isSignedIn, log } = this.#ports;
+    const { relay, getJwt, isSignedOut, log } = this.#ports;
     const giveUp = (reason: string) => this.#markAll(eligible, reason, isOver);
     if (relay.origin === null) return giveUp(relay.reason);
     const jwt = getJwt();
     if (jwt === null) {
-      if (!isSignedIn()) return giveUp('sign in to Tavren to turn on push');
+      if (isSignedOut()) return giveUp('sign in to Tavren to turn on push');
       // An outage is no sign-out.
       return this.tokenUsable() ? undefined : giveUp(UNREACHABLE);
     }
