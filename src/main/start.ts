@@ -477,7 +477,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     routeLink: links.route,
     mayClose,
     findDraft: drafts.kept.find,
-    hasAccount: accounts.isWritable,
+    hasAccount: (accountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId),
     publishTo: enginePushes.publishToComposer,
   });
 
@@ -658,7 +658,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         hasAccount: accounts.isWritable,
         letters,
         fillStagedFiles: stagedFiles.fill,
-        publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
+        publishOutcome: enginePushes.pushEngineEventToRenderer,
       });
     },
     registerAccountsIpc: () => accounts.registerChannels(channels),

@@ -31,7 +31,7 @@ function setUp({ isEngineRunning = true, failure, answer = async () => true }: S
     letters,
     fillStagedFiles: async (rfc822) =>
       rfc822.includes('lost') ? null : rfc822.replace(/tavren-staged-file:.*/, 'QUJD'),
-    publishDispatchFailure: (event) => published.push(event),
+    publishOutcome: (event) => published.push(event),
   });
   const ask = async (task: object, account_id = 'acc:a', command = 'execute_task') => {
     const ack = await change({ command, request_id: 7, account_id, task });
