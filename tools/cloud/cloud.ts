@@ -18,6 +18,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingHttpHeaders, IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
+import { tmpdir } from 'node:os';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -27,6 +28,7 @@ import { createForwarding } from './forwarding.ts';
 import { createLinkedMail, NoMail } from './linkedMail.ts';
 import { createMailboxes, type SignInProviders } from './mailboxes.ts';
 import { createMessages } from './messages.ts';
+import { createPushRelay } from './pushRelay.ts';
 import { refusal, type Answer, type Family, type Routes } from './routes.ts';
 import { createSending } from './sending.ts';
 import { createSignIn } from './signIn.ts';
@@ -69,8 +71,7 @@ export interface Frame {
 
 export type StandInCloud = ReturnType<typeof createStandInCloud>;
 
-/** `folder` is for mail that has no other home. */
-export function createStandInCloud(origin: string, providers: SignInProviders, folder: string) {
+export function createStandInCloud(origin: string, providers: SignInProviders, folder = tmpdir()) {
   const behaviour: CloudBehaviour = { conduct: 'well', delayMs: 0, tokenSeconds: 900, linkPage: 'approve' };
   const secrets = new Set<string>();
   const frame: Frame = {
@@ -93,6 +94,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders, f
     messages: createMessages(frame, mailboxes, mail),
     sorting: createSorting(mailboxes, mail),
     sending: createSending(frame, mailboxes),
+    pushRelay: createPushRelay(frame, providers),
   };
 
   const faults: Record<string, Fault | Fault[]> = {};

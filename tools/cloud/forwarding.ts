@@ -5,7 +5,7 @@
  *     await cloud.forwarding.forward('ann@tavren.example', 'ann@proton.me', letter);
  *     cloud.forwarding.server!.sent; // what the cloud sent for it
  */
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync } from 'node:fs';
 import { join } from 'node:path';
 import { startMailServer, type MailServer } from '../mailServer.ts';
 import type { LinkedMailbox, Mailboxes } from './mailboxes.ts';
@@ -25,7 +25,7 @@ export function createForwarding({ find, add }: Mailboxes, folder: string) {
     server: undefined as MailServer | undefined,
     routes,
     async forward(person: string, address: string, letter: string): Promise<LinkedMailbox> {
-      forwarding.server ??= await startMailServer({ folder, users: {} });
+      forwarding.server ??= await startMailServer({ folder: mkdtempSync(join(folder, 'forwarded-')), users: {} });
       const { server } = forwarding;
       const login = { user: address, pass: PASSWORD };
       const known = find(person, address);

@@ -140,7 +140,7 @@ export async function startProviders(): Promise<Providers> {
       mail: microsoftMail.provider.mail,
     },
   };
-  const cloud = createStandInCloud(CLOUD_ORIGIN, homes, join(folder, 'cloud'));
+  const cloud = createStandInCloud(CLOUD_ORIGIN, homes, folder);
   const cloudSite = createHttpsServer(certificates, cloud.listener);
   cloudDoor!.on('connection', (socket) => {
     if (cloud.behaviour.conduct === 'gone') socket.destroy();
@@ -179,6 +179,7 @@ export async function startProviders(): Promise<Providers> {
     TAVREN_GOOGLE_CLIENT_SECRET: google.client.secret,
     TAVREN_M365_CLIENT_ID: microsoft.client.id,
     TAVREN_API_URL: CLOUD_ORIGIN,
+    TAVREN_MAIL_PUSH_RELAY_URL: CLOUD_ORIGIN,
   };
   const { command } = network;
   return {
