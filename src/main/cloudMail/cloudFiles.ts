@@ -3,7 +3,6 @@
  * module ever asks there, and no page or browser learns it.
  */
 import type { AttachmentContentResult } from '../../../bridge/attachments.ts';
-import type { AccountId } from '../../engine/accounts.ts';
 import { isSafeExternalUrl } from '../../shared/externalUrl.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { ENGINE_INVITE_CONTENT_MAX_BYTES, isCalendarPart, type PartNames } from '../attachments/engineAttachments.ts';
@@ -35,8 +34,6 @@ export interface CloudFile {
 
 export interface CloudFilesPorts {
   cloud: Pick<PlatformMail, 'resolveAttachmentDownloads'>;
-  /** Nobody asks the cloud for files of another mailbox. */
-  isOwned(accountId: AccountId): boolean;
   fetch?: GuardedFetch;
 }
 
@@ -82,7 +79,7 @@ export async function fetchPlatformAttachmentBytes(
   }
 }
 
-export function createCloudFiles({ cloud, isOwned, fetch }: CloudFilesPorts) {
+export function createCloudFiles({ cloud, fetch }: CloudFilesPorts) {
   let loading: Promise<GuardedFetch> | undefined;
   // Node.js loads a browser's whole way of fetching along with it, for which no start should wait.
   const load = async () =>
@@ -94,7 +91,6 @@ export function createCloudFiles({ cloud, isOwned, fetch }: CloudFilesPorts) {
   ): Promise<CloudFile | Failure> {
     const { accountId, threadId, attachmentId } = cloudFileOf(wanted) ?? { ...wanted, threadId: wanted.messageId };
     if (!attachmentId.trim()) return failure('missing_id');
-    if (!isOwned(accountId)) return failure('not_owned');
     const resolved = await cloud.resolveAttachmentDownloads({ accountId, threadId });
     if (!resolved.ok) return resolved;
     const download = resolved.downloads.find(({ id }) => id === attachmentId.trim());

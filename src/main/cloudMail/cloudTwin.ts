@@ -1,5 +1,4 @@
 /** Finds a conversation of this computer in the cloud, which has names of its own for it. */
-import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import type { PlatformMail } from './platformMail.ts';
@@ -11,9 +10,13 @@ const MOST_LISTED = 200;
 const MOST_OPENED = 5;
 const MOST_REMEMBERED = 500;
 
+export type FindCloudTwin = ReturnType<typeof createCloudTwins>;
+
 export type CloudTwin =
   /** The conversation's messages as the cloud has them, and which of them was looked for. */
   { ok: true; found: MessageModel; messages: MessageModel[] } | { ok: false; reason: string };
+
+const NOT_THERE = { ok: false, reason: 'message_not_found' } as const;
 
 const identityOf = (header: string | null | undefined) => header?.trim().replace(/^<|>$/g, '') ?? '';
 
@@ -27,10 +30,11 @@ export function createCloudTwins(cloud: Pick<PlatformMail, 'list' | 'getThreadMe
     return found && { ok: true, found, messages };
   }
 
-  return async function findTwin(accountId: AccountId, message: MessageModel): Promise<CloudTwin> {
-    const identity = identityOf(message.message_id_header);
+  return async function findTwin(accountId: AccountId, conversation: readonly MessageModel[]): Promise<CloudTwin> {
+    const message = newestReceived(conversation);
+    const identity = identityOf(message?.message_id_header);
+    if (!message || !identity) return NOT_THERE;
     const sentMs = Date.parse(message.date);
-    if (!isFilledText(identity) || Number.isNaN(sentMs)) return { ok: false, reason: 'message_not_found' };
     const key = JSON.stringify([accountId, message.message_id]);
     const before = known.get(key);
     const again = before === undefined ? undefined : await open(accountId, before, identity);
@@ -53,6 +57,12 @@ export function createCloudTwins(cloud: Pick<PlatformMail, 'list' | 'getThreadMe
       known.set(key, twin.found.message_id);
       return twin;
     }
-    return { ok: false, reason: 'message_not_found' };
+    return NOT_THERE;
   };
 }
+
+/** The cloud lists what was received. */
+const newestReceived = (conversation: readonly MessageModel[]) =>
+  conversation.findLast(({ labels }) => labels.includes('inbox')) ??
+  conversation.findLast(({ labels }) => !labels.some((label) => label === 'sent' || label === 'drafts')) ??
+  conversation.at(-1);

@@ -85,18 +85,25 @@ export function createReadRouting(ports: ReadRoutingPorts) {
       }
     },
 
-    /** By the conversation's own name: what the cloud has named is read there, also after the engine has taken over. */
+    /**
+     * By the conversation's own name: what the cloud has named is read there, also after the engine has taken over. Empty
+     * where nothing could be read.
+     */
     async getThreadMessages({ accountId, threadId }: PlatformThreadMessagesRequest): Promise<MessageModel[]> {
       if (messageIdFromThreadId(accountId, threadId) !== null) return cloud.getThreadMessages({ accountId, threadId });
-      const header = await store().getThreadHeader({ accountId, threadId });
-      const messages = await store().getThreadMessagesForAccount(accountId, threadId);
-      const { kind } = decideThreadMessagesAttachmentFallback(messages, header?.has_attachment);
-      if (kind === 'merge') {
-        const twin = await findTwin(accountId, messages.at(-1)!);
+      let messages: MessageModel[];
+      let hint: boolean | undefined;
+      try {
+        hint = (await store().getThreadHeader({ accountId, threadId }))?.has_attachment;
+        messages = await store().getThreadMessagesForAccount(accountId, threadId);
+      } catch (error) {
+        console.warn('[tavren-mail][cloud-mail] a conversation could not be read from the local store', error);
+        return [];
+      }
+      if (decideThreadMessagesAttachmentFallback(messages, hint).kind === 'merge') {
+        const twin = await findTwin(accountId, messages);
         debug(
-          twin.ok
-            ? `getThreadMessages ${threadId} → engine+platform attach merge (${messages.length})`
-            : `getThreadMessages ${threadId} → engine (attach merge offline, ${messages.length})`,
+          `getThreadMessages ${threadId} → ${twin.ok ? 'engine+platform attach merge (' : 'engine (attach merge offline, '}${messages.length})`,
         );
         return twin.ok ? mergePlatformAttachmentMeta(messages, twin.messages.map(withCloudFileIds)) : messages;
       }

@@ -224,7 +224,10 @@ test('an attachment’s number leads to no other folder', async () => {
 });
 
 test('files come from the engine, and from the cloud for a message that only the cloud has', async () => {
-  const cloudFiles = { has: ({ messageId = '' }) => messageId.includes('::msg:'), fetchBytes: async () => refused('no_jwt') };
+  const cloudFiles = {
+    has: ({ messageId = '' }) => messageId.includes('::msg:'),
+    fetchBytes: async () => refused('no_jwt'),
+  };
   const source = routeAttachmentBytes(() => undefined, cloudFiles);
   const ask = (messageId: string) => source({ accountId: 'platform:7', messageId, attachmentId: 'one' });
   assert.deepEqual([await ask('platform:7::msg:42'), await ask('m')], [refused('no_jwt'), refused('no_engine')]);
