@@ -3,8 +3,15 @@
  * named is looked for there first.
  */
 import { setTimeout as wait } from 'node:timers/promises';
-import type { PlatformTriageRequest, PlatformTriageResult } from '../../../bridge/cloud.ts';
+import {
+  PLATFORM_TRIAGE_ACTIONS,
+  type PlatformRefusal,
+  type PlatformTriageRequest,
+  type PlatformTriageResult,
+} from '../../../bridge/cloud.ts';
+import { isFilledText, isOneOf } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { MessageModel } from '../../engine/mail.ts';
 import { messageIdFromThreadId, platformNumericId } from '../../shared/cloudIds.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { FindCloudTwin } from './cloudTwin.ts';
@@ -23,17 +30,18 @@ export interface CloudSortingPorts {
 const LONGEST_LOOK_MS = 10_000;
 
 export function createCloudSorting({ cloud, store, findTwin, isServedHere, engine }: CloudSortingPorts) {
-  async function cloudNameOf({ accountId, threadId }: PlatformTriageRequest): Promise<PlatformTriageResult | string> {
-    const isNamedByEngine =
-      platformNumericId(accountId) !== null && messageIdFromThreadId(accountId, threadId) === null;
-    // What is no request at all, the cloud's client refuses with its reason.
-    if (!isNamedByEngine || !threadId) return threadId;
-    const messages = await store()
-      .getThreadMessagesForAccount(accountId, threadId)
-      .catch(() => undefined);
-    if (!messages) return { ok: false, reason: 'store_unreadable' };
+  async function findInCloud(
+    accountId: AccountId,
+    threadId: string,
+  ): Promise<PlatformRefusal | { ok: true; name: string }> {
+    let messages: MessageModel[];
+    try {
+      messages = await store().getThreadMessagesForAccount(accountId, threadId);
+    } catch {
+      return { ok: false, reason: 'store_unreadable' };
+    }
     const twin = await findTwin(accountId, messages);
-    return twin.ok ? twin.found.message_id : twin;
+    return twin.ok ? { ok: true, name: twin.found.message_id } : twin;
   }
 
   /** It sees the change before it would by itself. One that does not hold the mailbox has nothing to look at. */
@@ -41,13 +49,21 @@ export function createCloudSorting({ cloud, store, findTwin, isServedHere, engin
     engine.sendCommand({ command: 'wake_account', account_id: accountId }).catch(() => {});
 
   return async function triage(request: PlatformTriageRequest): Promise<PlatformTriageResult> {
-    const name = await cloudNameOf(request);
-    if (typeof name !== 'string') return name;
-    const { accountId } = request;
-    const answer = await cloud.triage({ ...request, threadId: name });
+    const { accountId, threadId } = request;
+    const isNamedByEngine = isComplete(request) && messageIdFromThreadId(accountId, threadId) === null;
+    const found = isNamedByEngine ? await findInCloud(accountId, threadId) : { ok: true as const, name: threadId };
+    if (!found.ok) return found;
+    const answer = await cloud.triage({ ...request, threadId: found.name });
     if (!answer.ok) return answer;
     const looked = look(accountId);
     if (isServedHere(accountId)) await Promise.race([looked, wait(LONGEST_LOOK_MS, undefined, { ref: false })]);
     return answer;
   };
 }
+
+/** Anything else the cloud's client refuses, with its reason and without a question to anybody. */
+const isComplete = ({ accountId, threadId, action, targetFolderId }: PlatformTriageRequest) =>
+  platformNumericId(accountId) !== null &&
+  threadId !== '' &&
+  isOneOf(PLATFORM_TRIAGE_ACTIONS, action) &&
+  (action !== 'move' || isFilledText(targetFolderId));

@@ -225,8 +225,8 @@ test('an attachment’s number leads to no other folder', async () => {
 
 test('files come from the engine, and from the cloud for a message that only the cloud has', async () => {
   const cloudFiles = {
-    has: ({ messageId = '' }) => messageId.includes('::msg:'),
-    fetchBytes: async () => refused('no_jwt'),
+    has: ({ messageId }: { messageId: string }) => messageId.includes('::msg:'),
+    fetchBytes: async () => ({ ok: false, reason: 'no_jwt' }) as const,
   };
   const source = routeAttachmentBytes(() => undefined, cloudFiles);
   const ask = (messageId: string) => source({ accountId: 'platform:7', messageId, attachmentId: 'one' });

@@ -35,7 +35,15 @@ export interface MailReaderPorts {
 
 export type MailReader = ReturnType<typeof createMailReader>;
 
-export function createMailReader({ env, engine, accounts, isReadable, isServedHere, isSendInFlight, meaning }: MailReaderPorts) {
+export function createMailReader({
+  env,
+  engine,
+  accounts,
+  isReadable,
+  isServedHere,
+  isSendInFlight,
+  meaning,
+}: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
   const serverSearch = createProviderServerSearch(runningEngine);
