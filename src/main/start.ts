@@ -13,8 +13,9 @@ import { createAppActivityTracker, reportAppActivity } from './activity/appActiv
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
 import { createCalendars } from './calendar/calendars.ts';
-import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import type { Channels } from './channels/channels.ts';
+import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
+import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
 import { registerCrashReportingChannels } from './crashReporting/channels.ts';
@@ -128,7 +129,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'channels of the search by meaning', run: app.registerSemanticSearchIpc },
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
-    { name: 'token bridges', run: app.signIns.start },
+    { name: 'token bridges', run: app.startTokenBridges },
     { name: 'push relay' },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
@@ -178,7 +179,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'erase of local mail', run: () => app.mailErase.settled() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
-    { name: 'token bridges' },
+    { name: 'token bridges', run: () => app.cloudAccounts.stop() },
     { name: 'control plane' },
     { name: 'agent access' },
     { name: 'push relay' },
@@ -257,14 +258,20 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     replayAccounts() {
       pushSyncFrequency(userSettings.getAll().syncFrequencySec);
       accounts.replay();
+      cloudAccounts.engineStarted();
     },
     onStoreReplaced() {
+      cloudAccounts.forgetMail();
       reader.reopen();
       void semanticSearch.reopen();
     },
   });
   const pushSyncFrequency = createSyncFrequencyPush(engine.supervisor, warn);
-  const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
+  const enginePushes = createEnginePushes({
+    engine: engine.supervisor,
+    mainWindow: () => mainWindow.current(),
+    platformRowGate: () => cloudAccounts.gate,
+  });
   const letters = createLetters({
     windows: () => desktop.windows(),
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
@@ -276,8 +283,21 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
   });
+  const broadcastAccountRoutesChanged = createRoutesBroadcast(() => desktop.windows());
+  const cloudAccounts = createCloudAccounts({
+    userData: desktop.paths.userData,
+    settings,
+    env: process.env,
+    source: new PlatformAccountSource(cloud.api),
+    api: cloud.api,
+    session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
+    supervisor: engine.supervisor,
+    publish: enginePushes.pushEngineEventToRenderer,
+    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    broadcastAccountRoutesChanged,
+  });
   const accounts = createMailAccounts({
-    platform: new PlatformAccountSource(cloud.api),
+    cloudAccounts,
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,
@@ -444,7 +464,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     drafts,
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
-    forgetSyncTimes: accounts.forgetSyncTimes,
+    forgetSyncTimes() {
+      accounts.forgetSyncTimes();
+      cloudAccounts.forgetMail();
+    },
     storedSignIns: accounts.storedSignIns,
     publish: enginePushes.pushEngineEventToRenderer,
   });
@@ -496,6 +519,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     appActivity,
     attachmentDrag,
     cloud,
+    cloudAccounts,
     crashReporting,
     drafts,
     engine,
@@ -510,6 +534,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     semanticSearch,
     sending,
     signIns: accounts.signIns,
+    startTokenBridges(): void {
+      accounts.signIns.start();
+      cloudAccounts.start();
+    },
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
@@ -578,7 +606,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       desktop.appearance.onChanged(broadcastAppearance);
       registerSettingsChannels(channels, userSettings, appInfo, {
         pushSyncFrequency,
-        broadcastAccountRoutesChanged: createRoutesBroadcast(() => desktop.windows()),
+        reapplyPlatformImport: cloudAccounts.refresh,
+        armBrokeredTokenBridge: cloudAccounts.armBrokeredTokenBridge,
+        broadcastAccountRoutesChanged,
         switchSemanticSearch: semanticSearch.choose,
       });
       registerViewPrefsChannel(channels, viewPrefs);
