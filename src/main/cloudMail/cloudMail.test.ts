@@ -70,7 +70,7 @@ function start({ routes = {}, threads = [] }: { routes?: FakeRoutes; threads?: E
       onEvent: (listener) => ((say = listener), () => {}),
       async sendCommand(command) {
         commands.push(command);
-        return { event: 'task_result', request_id: 1, ok: true, error: null } as EngineEvent;
+        return { event: 'task_result', request_id: 1, ok: true, error: null };
       },
     },
     notifications: {
