@@ -13,6 +13,7 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
+import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import type { Channels } from './channels/channels.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
@@ -20,6 +21,7 @@ import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
 import { createCloudFiles } from './cloudMail/cloudFiles.ts';
 import { createCloudMail } from './cloudMail/cloudMail.ts';
 import { createPlatformMailClient } from './cloudMail/platformMailClient.ts';
+import { fetchBrokeredToken } from './cloudAccounts/tokenBridge.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
 import { registerCrashReportingChannels } from './crashReporting/channels.ts';
@@ -49,6 +51,7 @@ import { createMailNotifications } from './notifications/mailNotifications.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createTavrenFetch } from './network/pinnedFetch.ts';
 import { createOutbox } from './outbox/outbox.ts';
+import { createPushRelay } from './pushRelay/pushRelay.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
@@ -135,7 +138,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
     { name: 'token bridges', run: app.startTokenBridges },
-    { name: 'push relay' },
+    { name: 'push relay', run: () => app.pushRelay.start() },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
@@ -187,7 +190,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'token bridges', run: () => app.cloudAccounts.stop() },
     { name: 'control plane' },
     { name: 'agent access' },
-    { name: 'push relay' },
+    { name: 'push relay', run: () => app.pushRelay.stop() },
     { name: 'mail engine', run: () => app.engine.stop() },
     // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
     { name: 'tokens of sign-ins with providers', run: app.signIns.stop },
@@ -282,7 +285,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
   });
   const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
-  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch: createTavrenFetch(fetch) });
+  const tavrenFetch = createTavrenFetch(fetch);
+  const cloud = createCloudSignIn({
+    desktop,
+    version,
+    env: process.env,
+    fetch: tavrenFetch,
+    beforeLogout: (jwt) => pushRelay.signOut(jwt),
+  });
   const calendars = createCalendars({
     desktop,
     supervisor: engine.supervisor,
@@ -322,6 +332,21 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const isReadable = (accountId: AccountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId);
   const platformMail = createPlatformMailClient({ api: cloud.api, isOwned: cloudAccounts.isOwned });
   const cloudFiles = createCloudFiles({ cloud: platformMail });
+  const pushRelay = createPushRelay({
+    env: process.env,
+    isPackaged: desktop.isPackaged,
+    fetch: tavrenFetch,
+    cloud,
+    engine: engine.supervisor,
+    accounts: {
+      native: accounts.native,
+      standalone: accounts.standalone,
+      standaloneConfig: accounts.signIns.configOf,
+      cloudConfig: cloudAccounts.configOf,
+    },
+    brokered: (accountId) => fetchBrokeredToken(accountId, cloud.api),
+    storedTokens: accounts.signIns.tokens.getVerified,
+  });
   const reader = createMailReader({
     env: process.env,
     engine,
@@ -435,6 +460,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     isInTrash: reader.isInTrash,
     fillStagedFiles: stagedFiles.fill,
+    isSignedIn: () => cloud.runtime.getCurrentJwt() !== null,
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({
@@ -455,7 +481,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
-    sizeOfStagedFile: stagedFiles.sizeOf,
+    stagedFiles,
+    sendThroughCloud: createMailSend(cloud.api),
+    outbox,
     letters,
     ledger,
     async beforeHandOver(accountId, draftId, source) {
@@ -554,6 +582,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     networkWatch,
     notifications,
     pendingSends,
+    pushRelay,
     reader,
     semanticSearch,
     sending,
