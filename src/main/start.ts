@@ -13,7 +13,6 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
-import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import type { Channels } from './channels/channels.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
@@ -477,12 +476,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const sending = createSending({
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
-    describeAccount: (accountId) => calendars.nameOf(accountId) ?? accounts.addressOf(accountId),
+    describeAccount: (accountId) =>
+      calendars.nameOf(accountId) ?? cloudAccounts.addressOf(accountId) ?? accounts.addressOf(accountId),
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
-    sendThroughCloud: createMailSend(cloud.api),
+    sendThroughCloud: platformMail.send,
     outbox,
     letters,
     ledger,

@@ -102,6 +102,19 @@ test('a version of a draft that is on its way does not bring it back once it was
   assert.deepEqual([await willing.ask(save('d-1')), [...willing.ended]], ['send_draft_forbidden', ['acc:a d-1']]);
 });
 
+test('a letter for the cloud is thrown away without an engine, unless it is being sent', async () => {
+  const { ask, letters, published, ended } = setUp({ isEngineRunning: false });
+  const discard = { op: 'discard_draft', draft_id: 'd-1' };
+  const stop = letters.begin('platform:7', 'd-1', 'leaving');
+  assert.equal(await ask(discard, 'platform:7'), 'send_draft_forbidden');
+  stop();
+  assert.equal(await ask(discard, 'platform:7'), 7);
+  assert.deepEqual(
+    [published, [...ended]],
+    [[{ event: 'task_result', request_id: 7, ok: true, error: null }], ['platform:7 d-1']],
+  );
+});
+
 test('a draft is saved with the files behind its marks, or not at all', async () => {
   const { ask, sent } = setUp();
   const sha256 = 'a'.repeat(64);
