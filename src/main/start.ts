@@ -13,6 +13,7 @@ import { createAppActivityTracker, reportAppActivity } from './activity/appActiv
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
 import { createCalendars } from './calendar/calendars.ts';
+import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import type { Channels } from './channels/channels.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
@@ -276,6 +277,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publish: enginePushes.pushEngineEventToRenderer,
   });
   const accounts = createMailAccounts({
+    platform: new PlatformAccountSource(cloud.api),
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,

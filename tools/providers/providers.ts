@@ -15,15 +15,21 @@
  */
 import type { ForkOptions } from 'node:child_process';
 import { chmodSync, copyFileSync, mkdirSync, mkdtempSync } from 'node:fs';
-import { createServer as createHttpServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import {
+  createServer as createHttpServer,
+  type IncomingMessage,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { createStandInCloud, type StandInCloud } from '../cloud/cloud.ts';
 import { startGmailServer, type GmailServer } from '../gmail/gmailServer.ts';
 import { startMailServer, type MailServer, type MailServerOptions } from '../mailServer.ts';
-import { createStandInCloud, type StandInCloud } from '../standInCloud.ts';
+
 import { createBrowser, type Browser } from './browser.ts';
 import { makeCertificates, type Certificates } from './certificates.ts';
 import {
@@ -57,6 +63,8 @@ export interface Providers {
   google: MailProvider<GmailServer> & { settings: SettingsSite<GoogleMailbox> };
   microsoft: MailProvider & { settings: SettingsSite<MicrosoftMailbox> };
   cloud: StandInCloud;
+  /** Where programs outside of the network reach the cloud. */
+  cloudUrl: string;
   browser: Browser;
   network: Network;
   /** What goes before a command line, so that the program runs among the providers, with `environment`. */
@@ -102,15 +110,18 @@ export async function startProviders(): Promise<Providers> {
   });
 
   const cloud = createStandInCloud(CLOUD_ORIGIN, {
-    google: authorizeUrlOfCloud(google),
-    m365: authorizeUrlOfCloud(microsoft),
+    google: { authorizeUrl: authorizeUrlOfCloud(google), identity: identities.google },
+    m365: { authorizeUrl: authorizeUrlOfCloud(microsoft), identity: identities.microsoft },
   });
   const cloudSite = createHttpsServer(certificates, cloud.listener);
   cloudDoor!.on('connection', (socket) => {
+    if (cloud.behaviour.conduct === 'gone') socket.destroy();
     // A silent one does not even agree on a cipher.
-    if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
+    else if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
     else cloudSite.emit('connection', socket);
   });
+
+  const cloudOutside = await listenLocally(cloud.listener);
 
   const googleMail = await startMail({
     start: startGmailServer,
@@ -165,6 +176,7 @@ export async function startProviders(): Promise<Providers> {
     google: Object.assign(googleMail.provider, { settings: settings.google }),
     microsoft: Object.assign(microsoftMail.provider, { settings: settings.microsoft }),
     cloud,
+    cloudUrl: cloudOutside.url,
     browser,
     network,
     command,
@@ -173,6 +185,7 @@ export async function startProviders(): Promise<Providers> {
     async close() {
       await Promise.all([googleMail.close(), microsoftMail.close()]);
       for (const server of [site, cloudSite]) server.closeAllConnections();
+      cloudOutside.close();
       for (const door of [web, cloudDoor]) door!.close();
       await network.close();
     },
@@ -243,10 +256,14 @@ async function startTokenCheck(answer: (token: string) => Promise<object>) {
     response.setHeader('content-type', 'application/json');
     response.end(JSON.stringify(await answer(form.get('token') ?? '')));
   };
-  const server = createHttpServer((request, response) => void respond(request, response));
+  return listenLocally((request, response) => void respond(request, response));
+}
+
+async function listenLocally(listener: RequestListener) {
+  const server = createHttpServer(listener);
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     close() {
       server.closeAllConnections();
       server.close();

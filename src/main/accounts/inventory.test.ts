@@ -65,7 +65,7 @@ for (const { name, groups, rows } of merges) {
 function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), keepsFirstSyncs = false } = {}) {
   const sources = {
     engine: [] as AccountRow[] | 'silent' | 'stopped',
-    cloud: { ok: true, accounts: [CLOUD] } as PlatformListResult | Error,
+    cloud: { ok: true, accounts: [CLOUD] } as PlatformListResult | Error | 'silent',
     isVisible: true as unknown,
     standaloneFails: false,
   };
@@ -93,6 +93,7 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), kee
     platform: {
       async listResult() {
         if (sources.cloud instanceof Error) throw sources.cloud;
+        if (sources.cloud === 'silent') return new Promise(() => {});
         return sources.cloud;
       },
     },
@@ -106,7 +107,7 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), kee
     },
     lastSynced: new LastSyncedStore(settings),
     ...(keepsFirstSyncs && { firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY) }),
-    engineListMs: 20,
+    longestReadMs: 20,
     now: () => nowMs++,
   });
   return {
@@ -139,6 +140,8 @@ test('a source that fails takes no row of another with it and is never read as e
   sources.cloud = { ok: false, reason: 'http', detail: 'http_503' };
   assert.deepEqual(await list(), ['acc:ada, acc:gil, platform:7 old', 'failed', 'failed']);
   assert.equal(await inventory.platformRowEmail('platform:7'), 'ada@mail.example');
+  sources.cloud = 'silent';
+  assert.deepEqual(await list(), ['acc:ada, acc:gil, platform:7 old', 'failed', 'failed']);
   sources.engine = 'stopped';
   sources.cloud = { ok: false, reason: 'no_jwt', detail: 'signed out' };
   sources.standaloneFails = true;

@@ -14,6 +14,7 @@ import {
 import { plainWords } from '../../engine/failures.ts';
 import { isEngineGoneMessage, isEngineRecoveredMessage } from '../../engine/notices.ts';
 import { failureText } from '../../shared/failureText.ts';
+import type { PlatformAccountsUnavailableReason } from '../cloudAccounts/accountSource.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { SignInFiles } from '../secrets/signInFiles.ts';
@@ -22,8 +23,8 @@ import { unionInventoryRows } from './inventoryUnion.ts';
 import { createSyncTimes, type LastSyncedPort } from './lastSynced.ts';
 import { type StandaloneAccountStore, standaloneAccountsAsSummaries } from './standaloneStore.ts';
 
-/** A silent engine must not keep the list from the page. */
-const ENGINE_LIST_MS = 3000;
+/** Neither a silent engine nor a silent cloud may keep the list from the page. */
+const LONGEST_READ_MS = 3000;
 
 /** What the other account services need of the inventory. */
 export interface AccountInventory {
@@ -79,13 +80,11 @@ export function buildEngineInventoryPort(
   };
 }
 
-export type PlatformFailureReason = 'no_jwt' | 'network' | 'http' | 'bad_response';
-
 export type PlatformListResult =
   | { ok: true; accounts: AccountRow[] }
-  | { ok: false; reason: PlatformFailureReason; detail: string };
+  | { ok: false; reason: PlatformAccountsUnavailableReason; detail: string };
 
-export interface PlatformAccountSource {
+export interface PlatformInventoryPort {
   listResult(): Promise<PlatformListResult>;
 }
 
@@ -100,10 +99,10 @@ export interface PlatformExclusions {
 /** A page learns the cause from the message alone. */
 export class PlatformInventoryUnavailableError extends Error {
   override readonly name = 'PlatformInventoryUnavailableError';
-  readonly reason: PlatformFailureReason;
+  readonly reason: PlatformAccountsUnavailableReason;
   readonly detail: string;
 
-  constructor(reason: PlatformFailureReason, detail: string) {
+  constructor(reason: PlatformAccountsUnavailableReason, detail: string) {
     super(`platform inventory unavailable: ${detail}`);
     this.reason = reason;
     this.detail = detail;
@@ -118,7 +117,7 @@ export interface AccountInventoryPorts {
   engine?: EngineInventoryPort;
   lastSynced?: LastSyncedPort;
   firstSyncs?: LastSyncedPort;
-  platform?: PlatformAccountSource;
+  platform?: PlatformInventoryPort;
   /** Whether the user wants to see the cloud's mailboxes; asked at each list. */
   isPlatformVisible?(): unknown;
   exclusions?: PlatformExclusions;
@@ -126,13 +125,13 @@ export interface AccountInventoryPorts {
   isBeingRemoved?(accountId: AccountId): boolean;
   /** Forgets what else is kept about a mailbox of the cloud once it is hidden. */
   onExcluded?(platformId: AccountId): void;
-  engineListMs?: number;
+  longestReadMs?: number;
   now?(): number;
 }
 
 export function createAccountInventory(ports: AccountInventoryPorts): AccountInventory {
   const { store, standalone, engine, platform, exclusions, onExcluded, isBeingRemoved = () => false } = ports;
-  const { lastSynced: stored, firstSyncs, now = Date.now, engineListMs = ENGINE_LIST_MS } = ports;
+  const { lastSynced: stored, firstSyncs, now = Date.now, longestReadMs = LONGEST_READ_MS } = ports;
   const syncTimes = createSyncTimes({ stored, firstSyncs, now });
   let lastPlatformRows: AccountRow[] = [];
   let lastListedIds: AccountId[] = [];
@@ -167,16 +166,19 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
   async function engineRows(port: EngineInventoryPort): Promise<AccountRow[] | null> {
     try {
       const asked = port.sendCommand({ command: 'list_accounts', request_id: port.nextRequestId() });
-      const answer = await Promise.race([asked, wait(engineListMs, null, { ref: false })]);
+      const answer = await Promise.race([asked, wait(longestReadMs, null, { ref: false })]);
       return answer?.event === 'accounts' && Array.isArray(answer.accounts) ? answer.accounts : null;
     } catch {
       return null;
     }
   }
 
-  async function readPlatform(source: PlatformAccountSource): Promise<PlatformListResult> {
+  async function readPlatform(source: PlatformInventoryPort): Promise<PlatformListResult> {
     try {
-      return await source.listResult();
+      const read = await source.listResult();
+      // Also one that came too late for its list.
+      if (read.ok) lastPlatformRows = read.accounts;
+      return read;
     } catch (error) {
       return { ok: false, reason: 'bad_response', detail: failureText(error, 'platform account read threw') };
     }
@@ -198,6 +200,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
       const nativeIds = native.map((row) => row.account_id);
       const isVisible = isShown();
       const onDevice = standaloneRows();
+      const asked = platform && isVisible ? readPlatform(platform) : undefined;
       const answer: Omit<AccountsListResult, 'accounts'> = {};
       const unreadable = ports.signIns?.unreadable();
       if (unreadable) answer.signIns = unreadable;
@@ -218,10 +221,9 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
 
       let fromPlatform: AccountRow[] = [];
       let failure: PlatformInventoryUnavailableError | undefined;
-      if (platform && isVisible) {
-        const read = await readPlatform(platform);
+      if (asked) {
+        const read = await Promise.race([asked, wait(longestReadMs, TOO_LATE, { ref: false })]);
         if (read.ok) {
-          lastPlatformRows = read.accounts;
           fromPlatform = read.accounts;
           answer.platformRead = 'ok';
         } else {
@@ -274,6 +276,8 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
     },
   };
 }
+
+const TOO_LATE: PlatformListResult = { ok: false, reason: 'network', detail: 'network:timeout' };
 
 const serverAddresses = ({ imap, smtp }: AccountConfig) => ({ imap: addressOf(imap), smtp: addressOf(smtp) });
 

@@ -23,7 +23,7 @@ import { registerAccountsIpc } from './channels.ts';
 import type { ProviderConnector } from './connect.ts';
 import { installLiveContactsHandler } from './contacts.ts';
 import { AccountCredentialStore } from './credentialStore.ts';
-import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
+import { buildEngineInventoryPort, createAccountInventory, type PlatformInventoryPort } from './inventory.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
 import { buildImportEnginePort } from './mailImport.ts';
@@ -57,13 +57,15 @@ export interface MailAccountsPorts {
   calendarSignIns?: SignInFile;
   /** Absent without a cloud service. */
   providerConnector?: ProviderConnector;
+  /** The mailboxes that are linked in the Tavren cloud. */
+  platform?: PlatformInventoryPort;
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
+  const { providerConnector, platform, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -105,6 +107,9 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     lastSynced: new LastSyncedStore(settings),
     firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY),
     isBeingRemoved: pending.has,
+    ...(platform && { platform }),
+    // Settings that cannot be read are no wish to hide anything.
+    isPlatformVisible: () => settings.state().kind !== 'ready' || userSettings.getAll().ingestionAutoPopulate,
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
 

@@ -24,7 +24,7 @@ import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSendLedger.ts';
 import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
-import type { PlatformSendResult } from './platformSend.ts';
+import type { ParsedPlatformSendRequest } from './platformSend.ts';
 
 export interface ConfirmOptions {
   /** In epoch milliseconds. */
@@ -38,7 +38,7 @@ export interface ConfirmIntentDeps {
   ledger: Pick<ConfirmedSendLedger, 'put' | 'take' | 'takeHeld'>;
   /** Shared by everything that asks the user for a consent. */
   serializer: ConfirmDialogSerializer;
-  parsePlatformSend(send: unknown): PlatformSendResult;
+  parsePlatformSend(send: unknown): ParsedPlatformSendRequest;
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
   /** Whether the calendar invites the guests of an event with this organiser. Undefined while nobody knows. */

@@ -8,12 +8,13 @@ import {
   attachmentsRejectedReason,
   planAttachmentBudget,
 } from '../../shared/compose/attachmentBudget.ts';
+import type { FlowingText } from '../auth/flowingText.ts';
 import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 
 export interface PlatformSendAttachment {
   filename: string;
   mimeType: string;
-  base64: string;
+  base64: string | FlowingText;
 }
 
 export interface PlatformSendRequest {
@@ -26,7 +27,7 @@ export interface PlatformSendRequest {
   bcc: string[];
   references: string[];
   subject?: string;
-  html?: string;
+  html?: string | FlowingText;
   text?: string;
   inReplyTo?: string;
   attachments?: PlatformSendAttachment[];
@@ -34,13 +35,23 @@ export interface PlatformSendRequest {
   idempotencyKey?: string;
 }
 
+/** As somebody wrote it: marks may stand in it for files. */
+export interface WrittenPlatformSend extends PlatformSendRequest {
+  html?: string;
+  attachments?: WrittenAttachment[];
+}
+
+interface WrittenAttachment extends PlatformSendAttachment {
+  base64: string;
+}
+
 export interface PlatformSendExclusion {
   filename: string;
   reason: 'malformed' | AttachmentExclusionReason;
 }
 
-export type PlatformSendResult =
-  | { ok: true; sendRequest: PlatformSendRequest; operationId: string; intentToken: string }
+export type ParsedPlatformSendRequest =
+  | { ok: true; sendRequest: WrittenPlatformSend; operationId: string; intentToken: string }
   | { ok: false; reason: string; excluded: PlatformSendExclusion[] };
 
 const text = z.string().catch('');
@@ -66,10 +77,10 @@ const REQUEST = lenientObject({
 });
 
 export function parsePlatformSendAttachmentsDetailed(value: unknown): {
-  attachments: PlatformSendAttachment[];
+  attachments: WrittenAttachment[];
   excluded: PlatformSendExclusion[];
 } {
-  const files: PlatformSendAttachment[] = [];
+  const files: WrittenAttachment[] = [];
   const excluded: PlatformSendExclusion[] = [];
   for (const { filename, mimeType, base64 } of FILES.parse(value)) {
     if (!filename || !base64) excluded.push({ filename, reason: 'malformed' });
@@ -82,10 +93,10 @@ export function parsePlatformSendAttachmentsDetailed(value: unknown): {
   return { attachments: plan.acceptedIndexes.map((index) => files[index]!), excluded };
 }
 
-export const parsePlatformSendAttachments = (value: unknown): PlatformSendAttachment[] =>
+export const parsePlatformSendAttachments = (value: unknown): WrittenAttachment[] =>
   parsePlatformSendAttachmentsDetailed(value).attachments;
 
-export function parsePlatformSendRequest(payload: unknown): PlatformSendResult {
+export function parsePlatformSendRequest(payload: unknown): ParsedPlatformSendRequest {
   const { attachments: files, operationId, intentToken, ...letter } = REQUEST.parse(payload);
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) {
