@@ -19,13 +19,13 @@ const mail = (thread_id: string, minute: number, fields = {}) =>
 function follow(answer: (request: PlatformPageRequest) => Partial<PlatformThreadPage>) {
   let listener: (event: EngineEvent) => void = () => {};
   const asked: number[] = [];
-  const reached: boolean[] = [];
+  const told: (string | undefined)[] = [];
   const ports = {
     async listThreads(request: PlatformPageRequest) {
       asked.push(request.offset);
       return answer(request);
     },
-    reportResult: (isReached: boolean) => void reached.push(isReached),
+    reportResult: (reason?: string) => void told.push(reason),
     onEngineEvent(heard: typeof listener) {
       listener = heard;
       return () => {};
@@ -35,7 +35,7 @@ function follow(answer: (request: PlatformPageRequest) => Partial<PlatformThread
   inbox.follow();
   return {
     asked,
-    reached,
+    told,
     inbox,
     tell: (change: Partial<EventOf<'delta'>>) =>
       listener({ event: 'delta', account_id: CLOUD, added: [], updated: [], removed: [], ...change }),
@@ -57,11 +57,11 @@ test('a mailbox that the engine holds shows its changes at once, and one that is
   const list = follow(() => page);
   await list.refresh();
   list.tell({ added: [mail('e3', 3)] });
-  assert.deepEqual([list.rows(), list.reached], ['c2 c1', [true]]);
+  assert.deepEqual([list.rows(), list.told], ['c2 c1', [undefined]]);
 
   page = { headers: [mail('e3', 3), mail('e2', 2)], nextOffset: 2, isLocal: true };
   await list.refresh();
-  assert.deepEqual([list.rows(), list.reached], ['e3 e2', [true]], 'the same mail has other names there');
+  assert.deepEqual([list.rows(), list.told], ['e3 e2', [undefined]], 'the same mail has other names there');
   list.tell({ added: [mail('e4', 4), mail('e1', 1)], updated: [mail('e2', 2, { labels: ['archive'] })] });
   assert.deepEqual([list.rows(), list.state().nextOffset], ['e4 e3', 2]);
   list.tell({ removed: ['e3'] });
@@ -85,20 +85,22 @@ test('the cloud says where to go on, also past pages on which there is nothing o
 });
 
 const FAILURES = [
-  ['network:ECONNREFUSED', 'network', [true, false]],
-  ['no_jwt', 'signed_out', [true]],
-  ['http_503', 'cloud_fault', [true]],
-  ['store_unreadable', 'unavailable', [true]],
+  ['network:ECONNREFUSED', 'network'],
+  ['no_jwt', 'signed_out'],
+  ['http_503', 'cloud_fault'],
+  ['store_unreadable', 'unavailable'],
 ] as const;
 
-test('a failure leaves the rows, and only a cloud that was not reached is an outage', async () => {
-  for (const [reason, kind, reached] of FAILURES) {
+test('a failure leaves the rows, and only the store keeps it to itself', async () => {
+  for (const [reason, kind] of FAILURES) {
     let page: Partial<PlatformThreadPage> = { headers: [mail('a', 1)] };
     const list = follow(() => page);
     await list.refresh();
-    page = { headers: [], total: 0, unavailable: true, reason };
+    const isLocal = reason === 'store_unreadable' ? true : undefined;
+    page = { headers: [], total: 0, unavailable: true, reason, ...(isLocal && { isLocal }) };
     await list.refresh();
     const { status, failureKind } = list.state();
-    assert.deepEqual([list.rows(), status, failureKind, list.reached], ['a', 'error', kind, reached]);
+    const told = isLocal ? [undefined] : [undefined, reason];
+    assert.deepEqual([list.rows(), status, failureKind, list.told], ['a', 'error', kind, told]);
   }
 });

@@ -24,7 +24,8 @@ export interface PlatformPageRequest {
 export interface PlatformInboxPorts {
   /** Its answer comes from afar and is looked at here. */
   listThreads(request: PlatformPageRequest): Promise<unknown>;
-  reportResult(isReached: boolean): void;
+  /** What the cloud said, with the reason of a failure. */
+  reportResult(reason?: string): void;
   onEngineEvent: SubscribeEngineEvents;
 }
 
@@ -62,8 +63,8 @@ export function appendHeadersNewestFirst(
 
 const FAILURE_KINDS: Partial<Record<string, ReadFailureKind>> = { auth_expired: 'signed_out', offline: 'network' };
 
-function kindOfReason(reason: unknown): ReadFailureKind {
-  if (typeof reason !== 'string' || reason === 'store_unreadable') return 'unavailable';
+function kindOfReason(reason: string | undefined): ReadFailureKind {
+  if (reason === undefined || reason === 'store_unreadable') return 'unavailable';
   if (reason === 'no_jwt' || reason === 'http_401') return 'signed_out';
   return cloudFailureKind(reason) === 'offline' ? 'network' : 'cloud_fault';
 }
@@ -120,17 +121,17 @@ export function createPlatformInbox(
 
   async function readPage(accountId: AccountId, offset: number): Promise<Page | { failureKind: ReadFailureKind }> {
     const limit = CLASSIC_PAGE_SIZE;
-    const fail = (failureKind: ReadFailureKind) => {
-      if (failureKind === 'network') reportResult(false);
-      return { failureKind };
-    };
     try {
       const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
-      if (answer['unavailable']) return fail(kindOfReason(answer['reason']));
-      const isReadable = Array.isArray(answer['headers']);
-      if (!isReadable && offset === 0) return fail('unknown');
       const isLocal = answer['isLocal'] === true;
-      if (!isLocal) reportResult(true);
+      if (answer['unavailable']) {
+        const reason = typeof answer['reason'] === 'string' ? answer['reason'] : undefined;
+        if (!isLocal && reason) reportResult(reason);
+        return { failureKind: kindOfReason(reason) };
+      }
+      const isReadable = Array.isArray(answer['headers']);
+      if (!isReadable && offset === 0) return { failureKind: 'unknown' };
+      if (!isLocal) reportResult();
       const headers = isReadable ? (answer['headers'] as ThreadHeader[]) : [];
       const { nextOffset, total } = answer;
       const end = offset + headers.length;
@@ -138,7 +139,9 @@ export function createPlatformInbox(
       return { headers, isLocal, hasMore: pageHasMore(headers.length, limit, total, end), nextOffset: end };
     } catch (error) {
       const words = error instanceof Error ? error.message : String(error);
-      return fail(FAILURE_KINDS[classifyErrorMessage(words) ?? ''] ?? 'unknown');
+      const failureKind = FAILURE_KINDS[classifyErrorMessage(words) ?? ''] ?? 'unknown';
+      if (failureKind === 'network') reportResult('network:');
+      return { failureKind };
     }
   }
 

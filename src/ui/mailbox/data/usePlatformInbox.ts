@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
-import { reportReadThroughResult } from '../../readThroughSignal.ts';
+import { reportCloudAnswer } from '../../readThroughSignal.ts';
 import { tavrenSession } from '../../tavrenSession/tavrenSession.ts';
 import {
   aggregateLoadStatus,
@@ -38,7 +38,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
     const { live } = getBridge();
     const ports = {
       listThreads: (request: PlatformPageRequest) => live.platformListThreads(request),
-      reportResult: reportReadThroughResult,
+      reportResult: reportCloudAnswer,
       onEngineEvent: live.onEngineEvent,
     };
     return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
