@@ -31,12 +31,21 @@ export interface CloudSignInOptions {
   version: string;
   env: Record<string, unknown>;
   fetch: Fetch;
+  /** Hears of a sign-out, with the token that ends. Nobody waits for it. */
+  beforeLogout?(jwt: string | null): Promise<void>;
   clock?: Clock;
 }
 
 export type CloudSignIn = ReturnType<typeof createCloudSignIn>;
 
-export function createCloudSignIn({ desktop, version, env, fetch, clock = systemClock }: CloudSignInOptions) {
+export function createCloudSignIn({
+  desktop,
+  version,
+  env,
+  fetch,
+  beforeLogout,
+  clock = systemClock,
+}: CloudSignInOptions) {
   const { keychain, paths } = desktop;
   let url: string | undefined;
   // At the first question, when the log is open for a warning.
@@ -72,6 +81,7 @@ export function createCloudSignIn({ desktop, version, env, fetch, clock = system
         (contents as ContractPushes).send(AUTH_IPC.tavrenSessionLapseEvent, lapse);
       }
     },
+    ...(beforeLogout && { beforeLogout }),
     clock,
   });
   const api = createPlatformApiClient({
@@ -93,6 +103,7 @@ export function createCloudSignIn({ desktop, version, env, fetch, clock = system
 
   return {
     api,
+    apiUrl: baseUrl,
     runtime,
     /** For good. An outage is none. */
     isSignedOut: (): boolean =>
