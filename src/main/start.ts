@@ -14,8 +14,10 @@ import { findClientPackageJson, readAppVersion, readBuildSha } from './build/bui
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
-import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import type { Channels } from './channels/channels.ts';
+import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
+import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
+import { fetchBrokeredToken } from './cloudAccounts/tokenBridge.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
 import { registerCrashReportingChannels } from './crashReporting/channels.ts';
@@ -45,6 +47,7 @@ import { createMailNotifications } from './notifications/mailNotifications.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createTavrenFetch } from './network/pinnedFetch.ts';
 import { createOutbox } from './outbox/outbox.ts';
+import { createPushRelay } from './pushRelay/pushRelay.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
@@ -130,8 +133,8 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'channels of the search by meaning', run: app.registerSemanticSearchIpc },
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
-    { name: 'token bridges', run: app.signIns.start },
-    { name: 'push relay' },
+    { name: 'token bridges', run: app.startTokenBridges },
+    { name: 'push relay', run: () => app.pushRelay.start() },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
@@ -180,10 +183,10 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'erase of local mail', run: () => app.mailErase.settled() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
-    { name: 'token bridges' },
+    { name: 'token bridges', run: () => app.cloudAccounts.stop() },
     { name: 'control plane' },
     { name: 'agent access' },
-    { name: 'push relay' },
+    { name: 'push relay', run: () => app.pushRelay.stop() },
     { name: 'mail engine', run: () => app.engine.stop() },
     // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
     { name: 'tokens of sign-ins with providers', run: app.signIns.stop },
@@ -259,27 +262,53 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     replayAccounts() {
       pushSyncFrequency(userSettings.getAll().syncFrequencySec);
       accounts.replay();
+      cloudAccounts.engineStarted();
     },
     onStoreReplaced() {
+      cloudAccounts.forgetMail();
       reader.reopen();
       void semanticSearch.reopen();
     },
   });
   const pushSyncFrequency = createSyncFrequencyPush(engine.supervisor, warn);
-  const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
+  const enginePushes = createEnginePushes({
+    engine: engine.supervisor,
+    mainWindow: () => mainWindow.current(),
+    platformRowGate: () => cloudAccounts.gate,
+  });
   const letters = createLetters({
     windows: () => desktop.windows(),
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
   });
   const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
-  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch: createTavrenFetch(fetch) });
+  const tavrenFetch = createTavrenFetch(fetch);
+  const cloud = createCloudSignIn({
+    desktop,
+    version,
+    env: process.env,
+    fetch: tavrenFetch,
+    beforeLogout: (jwt) => pushRelay.signOut(jwt),
+  });
   const calendars = createCalendars({
     desktop,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
   });
+  const broadcastAccountRoutesChanged = createRoutesBroadcast(() => desktop.windows());
+  const cloudAccounts = createCloudAccounts({
+    userData: desktop.paths.userData,
+    settings,
+    env: process.env,
+    source: new PlatformAccountSource(cloud.api),
+    api: cloud.api,
+    session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
+    supervisor: engine.supervisor,
+    publish: enginePushes.pushEngineEventToRenderer,
+    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    broadcastAccountRoutesChanged,
+  });
   const accounts = createMailAccounts({
-    platform: new PlatformAccountSource(cloud.api),
+    cloudAccounts,
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,
@@ -294,6 +323,21 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       isAnyLeaving: letters.isAnyConfirmed,
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
+  });
+  const pushRelay = createPushRelay({
+    env: process.env,
+    isPackaged: desktop.isPackaged,
+    fetch: tavrenFetch,
+    cloud,
+    engine: engine.supervisor,
+    accounts: {
+      native: accounts.native,
+      standalone: accounts.standalone,
+      standaloneConfig: accounts.signIns.configOf,
+      cloudConfig: cloudAccounts.configOf,
+    },
+    brokered: (accountId) => fetchBrokeredToken(accountId, cloud.api),
+    storedTokens: accounts.signIns.tokens.getVerified,
   });
   const reader = createMailReader({
     env: process.env,
@@ -446,7 +490,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     drafts,
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
-    forgetSyncTimes: accounts.forgetSyncTimes,
+    forgetSyncTimes() {
+      accounts.forgetSyncTimes();
+      cloudAccounts.forgetMail();
+    },
     storedSignIns: accounts.storedSignIns,
     publish: enginePushes.pushEngineEventToRenderer,
   });
@@ -498,6 +545,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     appActivity,
     attachmentDrag,
     cloud,
+    cloudAccounts,
     crashReporting,
     drafts,
     engine,
@@ -508,10 +556,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     networkWatch,
     notifications,
     pendingSends,
+    pushRelay,
     reader,
     semanticSearch,
     sending,
     signIns: accounts.signIns,
+    startTokenBridges(): void {
+      accounts.signIns.start();
+      cloudAccounts.start();
+    },
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
@@ -580,7 +633,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       desktop.appearance.onChanged(broadcastAppearance);
       registerSettingsChannels(channels, userSettings, appInfo, {
         pushSyncFrequency,
-        broadcastAccountRoutesChanged: createRoutesBroadcast(() => desktop.windows()),
+        reapplyPlatformImport: cloudAccounts.refresh,
+        armBrokeredTokenBridge: cloudAccounts.armBrokeredTokenBridge,
+        broadcastAccountRoutesChanged,
         switchSemanticSearch: semanticSearch.choose,
       });
       registerViewPrefsChannel(channels, viewPrefs);

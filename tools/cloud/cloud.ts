@@ -24,6 +24,7 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { answerBadly, type Fault } from './faults.ts';
 import { createMailboxes, type SignInProviders } from './mailboxes.ts';
+import { createPushRelay } from './pushRelay.ts';
 import { refusal, type Answer, type Family, type Routes } from './routes.ts';
 import { createSignIn } from './signIn.ts';
 
@@ -81,6 +82,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders) {
   const families = {
     signIn,
     mailboxes: createMailboxes(providers),
+    pushRelay: createPushRelay(frame, providers),
   };
 
   const faults: Record<string, Fault | Fault[]> = {};

@@ -170,6 +170,7 @@ export async function startProviders(): Promise<Providers> {
     TAVREN_GOOGLE_CLIENT_SECRET: google.client.secret,
     TAVREN_M365_CLIENT_ID: microsoft.client.id,
     TAVREN_API_URL: CLOUD_ORIGIN,
+    TAVREN_MAIL_PUSH_RELAY_URL: CLOUD_ORIGIN,
   };
   const { command } = network;
   return {

@@ -72,6 +72,7 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), kee
   const hidden = new Map<string, { replacedBy: string }>();
   const standalone = new StandaloneAccountStore(new MemoryStore());
   let tell: EngineEventListener = () => {};
+  let known: AccountRow[] = [];
   let nowMs = 1000;
   const inventory = createAccountInventory({
     store: createFakeStore(...accounts).store,
@@ -94,13 +95,15 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), kee
       async listResult() {
         if (sources.cloud instanceof Error) throw sources.cloud;
         if (sources.cloud === 'silent') return new Promise(() => {});
+        if (sources.cloud.ok) known = sources.cloud.accounts;
         return sources.cloud;
       },
+      known: () => known,
     },
     isPlatformVisible: () => sources.isVisible,
     isBeingRemoved: (id) => id === 'acc:gone',
     exclusions: {
-      list: () => Object.fromEntries(hidden),
+      list: () => [...hidden.values()],
       has: (id) => hidden.has(id),
       add: (id, replacedBy) => hidden.set(id, { replacedBy }).has(id),
       releaseReplacedBy: (id) => hidden.forEach((record, key) => record.replacedBy === id && hidden.delete(key)),

@@ -86,11 +86,13 @@ export type PlatformListResult =
 
 export interface PlatformInventoryPort {
   listResult(): Promise<PlatformListResult>;
+  /** Those that may be listed, also while the cloud can't be read. */
+  known(): AccountRow[];
 }
 
 /** Mailboxes of the cloud that stay hidden while an account on this device stands for them. */
 export interface PlatformExclusions {
-  list(): Readonly<Record<AccountId, { replacedBy: AccountId }>>;
+  list(): readonly { replacedBy: AccountId }[];
   has(platformId: AccountId): boolean;
   add(platformId: AccountId, replacedBy: AccountId): boolean;
   releaseReplacedBy(accountId: AccountId): unknown;
@@ -133,7 +135,6 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
   const { store, standalone, engine, platform, exclusions, onExcluded, isBeingRemoved = () => false } = ports;
   const { lastSynced: stored, firstSyncs, now = Date.now, longestReadMs = LONGEST_READ_MS } = ports;
   const syncTimes = createSyncTimes({ stored, firstSyncs, now });
-  let lastPlatformRows: AccountRow[] = [];
   let lastListedIds: AccountId[] = [];
   engine?.onEvent(syncTimes.observe);
 
@@ -175,10 +176,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
 
   async function readPlatform(source: PlatformInventoryPort): Promise<PlatformListResult> {
     try {
-      const read = await source.listResult();
-      // Also one that came too late for its list.
-      if (read.ok) lastPlatformRows = read.accounts;
-      return read;
+      return await source.listResult();
     } catch (error) {
       return { ok: false, reason: 'bad_response', detail: failureText(error, 'platform account read threw') };
     }
@@ -187,7 +185,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
   /** A mailbox of the cloud whose account on this device is gone comes back. */
   function releaseStranded(heldIds: ReadonlySet<AccountId>): void {
     try {
-      const replacements = new Set(Object.values(exclusions?.list() ?? {}).map(({ replacedBy }) => replacedBy));
+      const replacements = new Set(exclusions?.list().map(({ replacedBy }) => replacedBy));
       for (const accountId of replacements) if (!heldIds.has(accountId)) exclusions?.releaseReplacedBy(accountId);
     } catch {
       // They stay hidden until the next list.
@@ -213,10 +211,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         if (rows && onDevice) {
           releaseStranded(new Set([...nativeIds, ...[...onDevice, ...rows].map((row) => row.account_id)]));
         }
-        fromEngine = (rows ?? []).filter(
-          ({ account_id: accountId }) =>
-            !isBeingRemoved(accountId) && (isVisible || !isPlatformShapedAccountId(accountId)),
-        );
+        fromEngine = (rows ?? []).filter(({ account_id: accountId }) => !isBeingRemoved(accountId));
       }
 
       let fromPlatform: AccountRow[] = [];
@@ -227,16 +222,19 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
           fromPlatform = read.accounts;
           answer.platformRead = 'ok';
         } else {
-          fromPlatform = lastPlatformRows.map((row) => ({ ...row, stale: true }));
+          fromPlatform = platform!.known().map((row) => ({ ...row, stale: true }));
           answer.platformRead = read.reason === 'no_jwt' ? 'signed_out' : 'failed';
           if (read.reason !== 'no_jwt') failure = new PlatformInventoryUnavailableError(read.reason, read.detail);
         }
       }
 
+      // The engine may still hold one that is linked no more, or hidden.
+      const isListed = ({ account_id: id }: AccountRow) =>
+        !isPlatformShapedAccountId(id) || fromPlatform.some((row) => row.account_id === id);
       const accounts = unionInventoryRows([
         { source: 'native', rows: native },
         { source: 'standalone', rows: (onDevice ?? []).filter((row) => !nativeIds.includes(row.account_id)) },
-        { source: 'engine', rows: fromEngine.filter((row) => !isExcluded(row)) },
+        { source: 'engine', rows: fromEngine.filter((row) => isListed(row) && !isExcluded(row)) },
         { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
       ]).map(syncTimes.stamp);
       lastListedIds = accounts.map((row) => row.account_id);
@@ -247,14 +245,14 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
     knownIds: () =>
       new Set([
         ...lastListedIds,
-        ...[...store.list(), ...(standaloneRows() ?? []), ...lastPlatformRows].map((row) => row.account_id),
+        ...[...store.list(), ...(standaloneRows() ?? []), ...(platform?.known() ?? [])].map((row) => row.account_id),
       ]),
 
     async platformRowEmail(platformId) {
       const addressIn = (rows: readonly AccountRow[]) =>
         rows.find((row) => row.account_id === platformId)?.email?.trim() || null;
       const read = platform && (await readPlatform(platform));
-      return (read?.ok ? addressIn(read.accounts) : null) ?? addressIn(lastPlatformRows);
+      return (read?.ok ? addressIn(read.accounts) : null) ?? addressIn(platform?.known() ?? []);
     },
 
     forgetLastSynced: syncTimes.forget,

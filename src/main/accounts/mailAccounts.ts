@@ -10,6 +10,7 @@ import { createPathNotice } from '../files/pathNotice.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { CloudAccounts } from '../cloudAccounts/cloudAccounts.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
@@ -23,7 +24,7 @@ import { registerAccountsIpc } from './channels.ts';
 import type { ProviderConnector } from './connect.ts';
 import { installLiveContactsHandler } from './contacts.ts';
 import { AccountCredentialStore } from './credentialStore.ts';
-import { buildEngineInventoryPort, createAccountInventory, type PlatformInventoryPort } from './inventory.ts';
+import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
 import { buildImportEnginePort } from './mailImport.ts';
@@ -55,17 +56,16 @@ export interface MailAccountsPorts {
   replayCalendars?: AccountReplayPorts['replayCalendars'];
   /** Of the calendars, which are lost with the same key. */
   calendarSignIns?: SignInFile;
-  /** Absent without a cloud service. */
+  /** Absent without a cloud service, as is the next. */
   providerConnector?: ProviderConnector;
-  /** The mailboxes that are linked in the Tavren cloud. */
-  platform?: PlatformInventoryPort;
+  cloudAccounts?: Pick<CloudAccounts, 'exclusions' | 'forget' | 'isWished' | 'maySend' | 'source'>;
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, platform, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
+  const { providerConnector, cloudAccounts, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -107,9 +107,12 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     lastSynced: new LastSyncedStore(settings),
     firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY),
     isBeingRemoved: pending.has,
-    ...(platform && { platform }),
-    // Settings that cannot be read are no wish to hide anything.
-    isPlatformVisible: () => settings.state().kind !== 'ready' || userSettings.getAll().ingestionAutoPopulate,
+    ...(cloudAccounts && {
+      platform: cloudAccounts.source,
+      isPlatformVisible: cloudAccounts.isWished,
+      exclusions: cloudAccounts.exclusions,
+      onExcluded: cloudAccounts.forget,
+    }),
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
 
@@ -130,6 +133,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       },
     },
     ...(pruneEmbeddings && { pruner: { pruneAccount: pruneEmbeddings } }),
+    ...(cloudAccounts && { exclusions: cloudAccounts.exclusions }),
     pending,
     letters,
     forgetChoices(accountId) {
@@ -208,7 +212,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       {
         providerFor: (accountId) => railMap.get(accountId)?.provider ?? null,
         engineHolds: isWritable,
-        maySend: () => false,
+        maySend: (accountId) => cloudAccounts?.maySend(accountId) ?? false,
         isLocalAccount: (accountId) => !isPlatformShapedAccountId(accountId),
       },
       {
