@@ -23,6 +23,7 @@ import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { answerBadly, type Fault } from './faults.ts';
+import { createChat } from './chat.ts';
 import { createMailboxes, type SignInProviders } from './mailboxes.ts';
 import { createPushRelay } from './pushRelay.ts';
 import { refusal, type Answer, type Family, type Routes } from './routes.ts';
@@ -82,6 +83,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders) {
   const families = {
     signIn,
     mailboxes: createMailboxes(providers),
+    chat: createChat(),
     pushRelay: createPushRelay(frame, providers),
   };
 
