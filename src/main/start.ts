@@ -4,6 +4,7 @@
  */
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { AccountId } from '../engine/accounts.ts';
 import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createProviderConnector } from './accounts/oauth/cloudConnect.ts';
@@ -12,10 +13,14 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
+import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import type { Channels } from './channels/channels.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
+import { createCloudFiles } from './cloudMail/cloudFiles.ts';
+import { createCloudMail } from './cloudMail/cloudMail.ts';
+import { createPlatformMailClient } from './cloudMail/platformMailClient.ts';
 import { fetchBrokeredToken } from './cloudAccounts/tokenBridge.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
@@ -126,6 +131,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'account channels', run: app.registerAccountsIpc },
     { name: 'reader channels', run: app.registerReaderIpc },
     { name: 'files of messages', run: app.registerFilesIpc },
+    { name: 'channels of mailboxes in the cloud', run: app.registerCloudMailIpc },
     { name: 'letters, and the sweep of what they left behind', run: app.registerDraftsIpc },
     { name: 'export, sending and erase channels', run: app.registerSendingIpc },
     { name: 'channels of the search by meaning', run: app.registerSemanticSearchIpc },
@@ -322,6 +328,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
   });
+  /** Whether the user has the mailbox here, be it to read alone. */
+  const isReadable = (accountId: AccountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId);
+  const platformMail = createPlatformMailClient({ api: cloud.api, isOwned: cloudAccounts.isOwned });
+  const cloudFiles = createCloudFiles({ cloud: platformMail });
   const pushRelay = createPushRelay({
     env: process.env,
     isPackaged: desktop.isPackaged,
@@ -341,6 +351,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     env: process.env,
     engine,
     accounts,
+    isReadable,
+    isServedHere: cloudAccounts.isServedHere,
     isSendInFlight: letters.isLeaving,
     meaning: () => semanticSearch.lane(),
   });
@@ -412,16 +424,27 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     () => desktop.windows().find((window) => window.isFocused()) ?? mainWindow.current(),
   );
   const changedCopies = createChangedCopies({ desktop, settings });
-  const files = createMessageFiles({ desktop, engine, accounts, changedCopies, showBox });
+  const files = createMessageFiles({ desktop, engine, isReadable, cloudFiles, changedCopies, showBox });
+  const cloudMail = createCloudMail({
+    cloud: platformMail,
+    isServedHere: cloudAccounts.isServedHere,
+    store: reader.store,
+    engine: engine.supervisor,
+    notifications,
+    files,
+    openPage: links.open,
+    env: process.env,
+  });
   const mailExport = createMailExport({
     desktop,
     engine,
     mainWindow: () => mainWindow.current(),
     printing: createMessagePrinting(desktop.printing, programFolder),
+    cloudFiles,
   });
   const attachmentDrag = createAttachmentDrag({
     desktop,
-    accounts,
+    isReadable,
     fetchBytes: mailExport.fetchBytes,
     changedCopies,
   });
@@ -437,6 +460,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     isInTrash: reader.isInTrash,
     fillStagedFiles: stagedFiles.fill,
+    isSignedIn: () => cloud.runtime.getCurrentJwt() !== null,
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({
@@ -444,6 +468,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     engine,
     files: stagedFiles,
     hasAccount: accounts.isWritable,
+    isReadable,
+    cloudFiles,
     letters,
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),
     outbox,
@@ -455,7 +481,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
-    sizeOfStagedFile: stagedFiles.sizeOf,
+    stagedFiles,
+    sendThroughCloud: createMailSend(cloud.api),
+    outbox,
     letters,
     ledger,
     async beforeHandOver(accountId, draftId, source) {
@@ -660,6 +688,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerAccountsIpc: () => accounts.registerChannels(channels),
     registerReaderIpc: () => reader.registerChannels(channels),
     registerFilesIpc: () => files.registerChannels(channels),
+    registerCloudMailIpc: () => cloudMail.registerChannels(channels),
     registerDraftsIpc(): void {
       void drafts.sweep();
       drafts.registerChannels(channels);

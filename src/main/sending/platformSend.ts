@@ -8,6 +8,7 @@ import {
   attachmentsRejectedReason,
   planAttachmentBudget,
 } from '../../shared/compose/attachmentBudget.ts';
+import { base64Length, digestInMark } from '../../shared/compose/stagedFiles.ts';
 import type { FlowingText } from '../auth/flowingText.ts';
 import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 
@@ -76,7 +77,19 @@ const REQUEST = lenientObject({
   intentToken: text,
 });
 
-export function parsePlatformSendAttachmentsDetailed(value: unknown): {
+/** Of a staged file, in bytes; undefined for one that was neither taken in nor filled in since the start. */
+type SizeOfFile = (sha256: string) => number | undefined;
+
+/** Undefined for what is no mark, too. */
+export function sizeBehindMark({ base64 }: WrittenAttachment, sizeOf: SizeOfFile): number | undefined {
+  const sha256 = digestInMark(base64);
+  return sha256 === undefined ? undefined : sizeOf(sha256);
+}
+
+export function parsePlatformSendAttachmentsDetailed(
+  value: unknown,
+  sizeOf: SizeOfFile = () => undefined,
+): {
   attachments: WrittenAttachment[];
   excluded: PlatformSendExclusion[];
 } {
@@ -87,7 +100,10 @@ export function parsePlatformSendAttachmentsDetailed(value: unknown): {
     else files.push({ filename, mimeType: mimeType || 'application/octet-stream', base64 });
   }
   const plan = planAttachmentBudget(
-    files.map(({ filename, base64 }) => ({ name: filename, b64Length: base64.length })),
+    files.map((file) => {
+      const sizeBytes = sizeBehindMark(file, sizeOf);
+      return { name: file.filename, b64Length: sizeBytes ? base64Length(sizeBytes) : file.base64.length };
+    }),
   );
   excluded.push(...plan.excluded.map(({ name, reason }) => ({ filename: name, reason })));
   return { attachments: plan.acceptedIndexes.map((index) => files[index]!), excluded };
@@ -96,9 +112,9 @@ export function parsePlatformSendAttachmentsDetailed(value: unknown): {
 export const parsePlatformSendAttachments = (value: unknown): WrittenAttachment[] =>
   parsePlatformSendAttachmentsDetailed(value).attachments;
 
-export function parsePlatformSendRequest(payload: unknown): ParsedPlatformSendRequest {
+export function parsePlatformSendRequest(payload: unknown, sizeOf?: SizeOfFile): ParsedPlatformSendRequest {
   const { attachments: files, operationId, intentToken, ...letter } = REQUEST.parse(payload);
-  const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
+  const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files, sizeOf);
   if (excluded.length > 0) {
     return { ok: false, reason: attachmentsRejectedReason(excluded.map(({ filename }) => filename)), excluded };
   }

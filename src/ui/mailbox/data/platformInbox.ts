@@ -2,6 +2,7 @@
 import { fieldsOf } from '../../../../bridge/values.ts';
 import { compareNewestFirst } from '../../../data/live/listRules.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { cloudFailureKind } from '../../../engine/failures.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { classifyErrorMessage } from '../../accountStatus/errorClasses.ts';
 import { createStore } from '../../createStore.ts';
@@ -17,7 +18,8 @@ export interface PlatformPageRequest {
 export interface PlatformInboxPorts {
   /** Its answer comes from afar and is looked at here. */
   listThreads(request: PlatformPageRequest): Promise<unknown>;
-  reportResult(isReached: boolean): void;
+  /** With the reason of a failure. */
+  reportResult(reason?: string): void;
 }
 
 export interface PlatformMailbox {
@@ -70,16 +72,20 @@ export function createPlatformInbox(
     const limit = CLASSIC_PAGE_SIZE;
     try {
       const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
-      if (answer['unavailable']) return { failureKind: 'unavailable' };
+      if (answer['unavailable']) {
+        const reason = String(answer['reason']);
+        reportResult(reason);
+        return { failureKind: cloudFailureKind(reason) === 'offline' ? 'network' : 'unavailable' };
+      }
       const isReadable = Array.isArray(answer['headers']);
       if (!isReadable && offset === 0) return { failureKind: 'unknown' };
-      reportResult(true);
+      if (!answer['isLocal']) reportResult();
       const headers = isReadable ? (answer['headers'] as ThreadHeader[]) : [];
       return { headers, hasMore: pageHasMore(headers.length, limit, answer['total'], offset + headers.length) };
     } catch (error) {
       const words = error instanceof Error ? error.message : String(error);
       const failureKind = FAILURE_KINDS[classifyErrorMessage(words) ?? ''] ?? 'unknown';
-      if (failureKind === 'network') reportResult(false);
+      if (failureKind === 'network') reportResult('network:');
       return { failureKind };
     }
   }

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
-import { reportReadThroughResult } from '../../readThroughSignal.ts';
+import { reportCloudAnswer } from '../../readThroughSignal.ts';
 import {
   aggregateLoadStatus,
   isPlatformAccountId,
@@ -36,7 +36,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
     const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
     const ports = {
       listThreads: (request: PlatformPageRequest) => getBridge().live.platformListThreads(request),
-      reportResult: reportReadThroughResult,
+      reportResult: reportCloudAnswer,
     };
     return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
   }, [key]);
