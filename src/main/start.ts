@@ -15,6 +15,7 @@ import { findClientPackageJson, readAppVersion, readBuildSha } from './build/bui
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
 import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
+import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
 import type { Channels } from './channels/channels.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
@@ -56,6 +57,7 @@ import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/c
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
 import { createMailReader, type MailReader } from './reader/mailReader.ts';
+import { recipientsFromCloud } from './recipients/cloudRecipients.ts';
 import {
   localContactsFromEngine,
   PlatformRecipientSource,
@@ -694,7 +696,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       drafts.registerChannels(channels);
       registerComposerPopoutIpc(channels, composerWindows);
       const local = localContactsFromEngine(engine.supervisor, () => engine.supervisor.nextRequestId());
-      registerRecipientsChannel(channels, new PlatformRecipientSource({ local }));
+      registerRecipientsChannel(
+        channels,
+        new PlatformRecipientSource({ local, readCloud: recipientsFromCloud(cloud.api) }),
+      );
     },
     registerSendingIpc(): void {
       mailExport.registerChannels(channels);
@@ -705,8 +710,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       mailErase.registerChannels(channels);
     },
     registerCalendarIpc(): void {
-      const isSignedIn = () => cloud.runtime.authState().signedIn;
-      calendars.registerChannels(channels, { gate: sending.gate, ledger, isSignedIn });
+      const cloudCalendars = new PlatformCalendarSource(cloud.api);
+      calendars.registerChannels(channels, { gate: sending.gate, ledger, cloudCalendars });
     },
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc: () => cloud.registerChannels(channels),

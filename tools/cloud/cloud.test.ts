@@ -17,16 +17,16 @@ beforeAll(async () => {
 });
 afterAll(() => providers?.close());
 
-async function ask(route: string, body?: object, bearer = token) {
+async function ask(route: string, sent?: object, bearer = token) {
   const [method, path] = route.split(' ');
   const answer = await fetch(providers.cloudUrl + path, {
     method,
     headers: { authorization: `Bearer ${bearer}` },
-    body: body && JSON.stringify(body),
+    body: sent && JSON.stringify(sent),
   });
-  const said = await answer.text();
-  const { data } = (said ? JSON.parse(said) : {}) as { data?: any };
-  return { status: answer.status, data, retryAfter: answer.headers.get('retry-after') };
+  const text = await answer.text();
+  const said = text ? JSON.parse(text) : {};
+  return { status: answer.status, said, data: said.data, retryAfter: answer.headers.get('retry-after') };
 }
 
 const addresses = async (bearer?: string) =>
@@ -91,4 +91,94 @@ test('a route fails as it is told, and each request is remembered', async () => 
   const asked = cloud.asked(PROVIDERS).slice(before);
   assert.equal(asked.length, cases.length + 3);
   assert.equal(asked[0]!.headers.authorization, `Bearer ${token}`);
+});
+
+test('mail of each provider is read, searched, sorted and answered on its mail server', async () => {
+  const { cloud, google, microsoft } = providers;
+  const letter = (id: string, subject: string, answers = '') =>
+    [
+      `From: "Carol, of Sales" <carol@example.com>\nTo: Me <me@example.com>\nSubject: ${subject}`,
+      `Date: Mon, 4 Jan 2027 0${id}:00:00 +0000\nMessage-ID: <${id}@example.com>${answers}`,
+      'MIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/plain\n',
+      `Words of ${id}.\n--b\nContent-Type: text/csv; name=boats.csv\nContent-Disposition: attachment\n`,
+      'boat,first\n--b--\n',
+    ].join('\n');
+  const letters = [
+    letter('1', 'Boats'),
+    letter('2', 'Re: Boats', '\nIn-Reply-To: <1@example.com>'),
+    letter('3', 'Tides'),
+  ];
+  for (const each of letters) {
+    await google.mail.deliver('alice', each);
+    await microsoft.mail.deliver('bob', each);
+    await cloud.forwarding.forward(ANN, 'ann@proton.me', each);
+  }
+  await cloud.mailboxes.link(ANN, 'google', 'alice@gmail.com');
+  await cloud.mailboxes.link(ANN, 'm365', 'bob@contoso.com');
+
+  const homes = { gmail: google.mail, email: microsoft.mail, proton: cloud.forwarding.server! };
+  for (const [channel, server] of Object.entries(homes)) {
+    const list = async (query = '') =>
+      (await ask(`GET /api/v1/messages?channel_type=${channel}&direction=inbound${query}`)).data;
+    const { items, total } = await list();
+    const [tides, boats] = items;
+    assert.deepEqual([total, tides.subject, boats.subject, boats.message_count], [2, 'Tides', 'Re: Boats', 2], channel);
+    assert.equal(boats.sender, '"Carol, of Sales" <carol@example.com>');
+    assert.deepEqual(
+      (await list('&search=words%20of%203&limit=5')).items.map(({ id }: { id: number }) => id),
+      [tides.id],
+    );
+    assert.equal((await list('&until=2027-01-04T01:30:00Z')).items[0].subject, 'Boats');
+
+    const key = encodeURIComponent(boats.chat_external_id);
+    const { data: conversation } = await ask(`GET /api/v1/messages?channel_type=${channel}&chat_external_id=${key}`);
+    assert.deepEqual(
+      conversation.items.map(({ body_text }: { body_text: string }) => body_text.trim()),
+      ['Words of 2.', 'Words of 1.'],
+    );
+
+    cloud.messages.files.redirects = 1;
+    const { data: files } = await ask(`GET /api/v1/messages/${boats.id}/attachments`);
+    const file = await fetch(providers.cloudUrl + new URL(files.items[0].url).pathname);
+    assert.deepEqual(
+      [files.items[0].filename, file.redirected, (await file.text()).trim()],
+      ['boats.csv', true, 'boat,first'],
+    );
+
+    const account_id = cloud.mailboxes.linked.find(({ person, mail }) => person === ANN && mail.server === server)!.id;
+    const sort = (action: string) =>
+      ask('PATCH /api/v1/mail/triage', { account_id, message_id: boats.external_id, action });
+    assert.equal((await sort('star')).status, 204);
+    assert.equal((await sort('archive')).status, 204);
+    assert.deepEqual(
+      (await list()).items.map(({ id }: { id: number }) => id),
+      [tides.id],
+    );
+    assert.equal((await ask(`GET /api/v1/messages/${boats.id}`)).data.subject, 'Re: Boats');
+
+    const attachments = [{ filename: 'a.txt', mimeType: 'text/plain', base64: 'aGVsbG8=' }];
+    const answer = {
+      account_id,
+      idempotency_key: 'k1',
+      to: ['carol@example.com'],
+      subject: 'Yes',
+      text: 'See below.',
+      attachments,
+    };
+    const send = (more: object) => ask('POST /api/v1/messages', { ...answer, ...more });
+    const { status, said } = await send({});
+    assert.deepEqual([status, server.sent.length], [428, 0]);
+    const { confirm_token } = said;
+    assert.equal((await send({ confirm_token, idempotency_key: 'k2' })).status, 403);
+    const twice = await Promise.all([send({ confirm_token }), send({ confirm_token })]);
+    assert.deepEqual(new Set(twice.map((one) => one.status)), new Set([200, 409]));
+    assert.equal((await send({ confirm_token })).data.idempotent_replay, true);
+    assert.equal(server.sent.length, 1);
+    assert.match(server.sent[0]!.data, /Subject: Yes[^]*filename=a\.txt[^]*aGVsbG8=/);
+    const sent = (await ask(`GET /api/v1/messages?channel_type=${channel}&direction=outbound`)).data.items;
+    assert.deepEqual(
+      sent.map(({ subject }: { subject: string }) => subject),
+      ['Yes'],
+    );
+  }
 });

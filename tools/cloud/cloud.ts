@@ -18,16 +18,24 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingHttpHeaders, IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
+import { tmpdir } from 'node:os';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createCalendars } from './calendars.ts';
 import { answerBadly, type Fault } from './faults.ts';
 import { createChat } from './chat.ts';
+import { createForwarding } from './forwarding.ts';
+import { createLinkedMail, NoMail } from './linkedMail.ts';
 import { createMailboxes, type SignInProviders } from './mailboxes.ts';
+import { createMessages } from './messages.ts';
 import { createPushRelay } from './pushRelay.ts';
+import { createRecipients } from './recipients.ts';
 import { refusal, type Answer, type Family, type Routes } from './routes.ts';
+import { createSending } from './sending.ts';
 import { createSignIn } from './signIn.ts';
+import { createSorting } from './sorting.ts';
 
 export interface CloudBehaviour {
   /**
@@ -66,7 +74,7 @@ export interface Frame {
 
 export type StandInCloud = ReturnType<typeof createStandInCloud>;
 
-export function createStandInCloud(origin: string, providers: SignInProviders) {
+export function createStandInCloud(origin: string, providers: SignInProviders, folder = tmpdir()) {
   const behaviour: CloudBehaviour = { conduct: 'well', delayMs: 0, tokenSeconds: 900, linkPage: 'approve' };
   const secrets = new Set<string>();
   const frame: Frame = {
@@ -80,11 +88,19 @@ export function createStandInCloud(origin: string, providers: SignInProviders) {
     },
   };
   const signIn = createSignIn(frame);
+  const mailboxes = createMailboxes(providers);
+  const mail = createLinkedMail();
   const families = {
     signIn,
-    mailboxes: createMailboxes(providers),
+    mailboxes,
+    forwarding: createForwarding(mailboxes, folder),
+    messages: createMessages(frame, mailboxes, mail),
+    sorting: createSorting(mailboxes, mail),
+    sending: createSending(frame, mailboxes),
     chat: createChat(),
     pushRelay: createPushRelay(frame, providers),
+    calendars: createCalendars(),
+    recipients: createRecipients(),
   };
 
   const faults: Record<string, Fault | Fault[]> = {};
@@ -114,7 +130,12 @@ export function createStandInCloud(origin: string, providers: SignInProviders) {
       if (!found.isOpen && !person) return refusal(401, 'unauthorized');
       const path = found.pattern.exec({ pathname: address.pathname })!.pathname.groups as Record<string, string>;
       const body = entry.body ? (JSON.parse(entry.body) as unknown) : {};
-      return found.answer({ person, bearer, path, query: address.searchParams, body });
+      try {
+        return await found.answer({ person, bearer, path, query: address.searchParams, body });
+      } catch (error) {
+        if (error instanceof NoMail) return refusal(403, 'grant_ended');
+        throw error;
+      }
     };
     const result = await answerBadly(faultOf(route), work, isOver);
     entry.status = result?.status;
@@ -158,6 +179,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders) {
     cutLines() {
       for (const socket of busyLines) socket.destroy();
     },
+    close: async () => families.forwarding.server?.remove(),
     listener: ((request, response) => void respond(request, response)) satisfies RequestListener,
   };
 }

@@ -7,12 +7,13 @@
  *     providers.google.identity.revokeAccess('alice@gmail.com'); // as the user does at Google
  *
  * In the browser, `identity.behaviour.whoSignsIn` says whose mailbox is linked. A Proton one is linked by the first letter
- * that comes to its alias (`forward`).
+ * that is forwarded (`cloud.forwarding`).
  */
 import { randomUUID } from 'node:crypto';
 import type { IdentityProvider } from '../providers/identityProvider.ts';
+import type { MailServer } from '../mailServer.ts';
 import type { CloudGrant } from '../providers/cloudGrants.ts';
-import { inEnvelope, page, refusal, type Ask, type Routes } from './routes.ts';
+import { inEnvelope, page, refusal, type Routes } from './routes.ts';
 
 export interface LinkedMailbox {
   id: number;
@@ -23,11 +24,15 @@ export interface LinkedMailbox {
   displayName: string | null;
   /** What the cloud says that it may do there, and does. */
   rights: { html: boolean; send: boolean; triage: boolean };
+  /** Where its mail lies, and with what the cloud signs in there: nothing once it may not any more. */
+  mail: { server: MailServer; signIn(): Promise<MailLogin | '' | undefined> };
   grant?: CloudGrant;
 }
 
+export type MailLogin = { user: string; accessToken: string } | { user: string; pass: string };
+
 export type OAuthName = 'google' | 'm365';
-export type SignInProviders = Record<OAuthName, { authorizeUrl: string; identity: IdentityProvider }>;
+export type SignInProviders = Record<OAuthName, { authorizeUrl: string; identity: IdentityProvider; mail: MailServer }>;
 
 /** What is to be done once the browser comes back from a provider. */
 interface Errand {
@@ -38,6 +43,8 @@ interface Errand {
 
 const RIGHT_OF: Record<string, keyof LinkedMailbox['rights']> = { email_send: 'send', email_modify: 'triage' };
 
+export type Mailboxes = ReturnType<typeof createMailboxes>;
+
 export function createMailboxes(providers: SignInProviders) {
   /** All of them, in the order in which they were linked. */
   const linked: LinkedMailbox[] = [];
@@ -46,19 +53,27 @@ export function createMailboxes(providers: SignInProviders) {
   const { google, m365 } = providers;
   const authorizeUrls: Record<OAuthName, string> = { google: google.authorizeUrl, m365: m365.authorizeUrl };
 
-  async function link(person: string, provider: string, address: string): Promise<LinkedMailbox> {
-    const known = linked.find((mailbox) => mailbox.person === person && mailbox.address === address);
-    const mailbox = known ?? {
-      id: (lastId += 1),
-      person,
-      provider,
-      address,
-      displayName: null,
-      rights: { html: true, send: true, triage: true },
+  function add(mailbox: Pick<LinkedMailbox, 'person' | 'provider' | 'address' | 'mail' | 'grant'>): LinkedMailbox {
+    const rights = { html: true, send: true, triage: true };
+    const added = { id: (lastId += 1), displayName: null, rights, ...mailbox };
+    linked.push(added);
+    return added;
+  }
+
+  const find = (person: string, address: string) =>
+    linked.find((mailbox) => mailbox.person === person && mailbox.address === address);
+
+  /** Once more for one that is linked already, with a new grant. */
+  async function link(person: string, provider: OAuthName, address: string): Promise<LinkedMailbox> {
+    const { identity, mail: server } = providers[provider];
+    const grant = await identity.cloudGrants.open(address);
+    const signIn = async () => {
+      const accessToken = await grant.token();
+      return accessToken && { user: address, accessToken };
     };
-    if (isOAuth(provider)) mailbox.grant = await providers[provider].identity.cloudGrants.open(address);
-    if (!known) linked.push(mailbox);
-    return mailbox;
+    const mail = { server, signIn };
+    const known = find(person, address);
+    return known ? Object.assign(known, { grant, mail }) : add({ person, provider, address, mail, grant });
   }
 
   async function unlink(id: number): Promise<void> {
@@ -67,8 +82,8 @@ export function createMailboxes(providers: SignInProviders) {
     await mailbox?.grant?.end();
   }
 
-  const own = ({ person, path }: Pick<Ask, 'person' | 'path'>) =>
-    linked.find((mailbox) => mailbox.person === person && String(mailbox.id) === path['id']);
+  const own = (person: string, id: unknown) =>
+    linked.find((mailbox) => mailbox.person === person && String(mailbox.id) === String(id));
 
   /** The provider's own page, from which the browser returns with this errand. */
   function errandUrl(errand: Errand, address: string): string {
@@ -80,15 +95,14 @@ export function createMailboxes(providers: SignInProviders) {
     return url.href;
   }
 
-  const aliasOf = (person: string) => `${person.split('@')[0]}-7f3k@in.tavren.example`;
   const routes: Routes = {
     'GET /api/v1/providers'({ person }) {
       const items = linked.filter((mailbox) => mailbox.person === person).map(rowOf);
       return inEnvelope({ items, total: items.length });
     },
 
-    'DELETE /api/v1/providers/:id': async (ask) => {
-      const mailbox = own(ask);
+    'DELETE /api/v1/providers/:id': async ({ person, path }) => {
+      const mailbox = own(person, path['id']);
       if (!mailbox) return refusal(404, 'account_not_found');
       await unlink(mailbox.id);
       return { status: 204 };
@@ -110,16 +124,11 @@ export function createMailboxes(providers: SignInProviders) {
       return inEnvelope({ url: errandUrl({ person, provider, rights }, inNeed.address) });
     },
 
-    'GET /api/v1/providers/accounts/:id/access-token': async (ask) => {
-      const mailbox = own(ask);
+    'GET /api/v1/providers/accounts/:id/access-token': async ({ person, path }) => {
+      const mailbox = own(person, path['id']);
       if (!mailbox) return refusal(404, 'account_not_found');
       const access_token = await mailbox.grant?.token();
       return access_token ? inEnvelope({ access_token }) : refusal(403, 'grant_ended');
-    },
-
-    'POST /api/v1/providers/proton/connect'({ person }) {
-      const next_steps = ['Open the settings at Proton.', 'Forward your mail to this address.'];
-      return inEnvelope({ inbound_alias: aliasOf(person), next_steps });
     },
   };
 
@@ -137,7 +146,7 @@ export function createMailboxes(providers: SignInProviders) {
     },
   };
 
-  return { linked, authorizeUrls, link, unlink, own, aliasOf, routes, openRoutes };
+  return { linked, authorizeUrls, link, unlink, find, own, add, routes, openRoutes };
 }
 
 const isOAuth = (provider: string): provider is OAuthName => provider === 'google' || provider === 'm365';

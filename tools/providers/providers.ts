@@ -27,6 +27,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { createStandInCloud, type StandInCloud } from '../cloud/cloud.ts';
+import { FILES_ORIGIN } from '../cloud/messages.ts';
 import { startGmailServer, type GmailServer } from '../gmail/gmailServer.ts';
 import { startMailServer, type MailServer, type MailServerOptions } from '../mailServer.ts';
 
@@ -78,6 +79,8 @@ const WEB = '127.0.1.1';
 const GOOGLE_MAIL = '127.0.1.2';
 const MICROSOFT_MAIL = '127.0.1.3';
 const CLOUD = '127.0.1.4';
+/** Programs refuse to fetch files from this computer's own addresses, so the host of the cloud's files has one for examples. */
+const FILES = '192.0.2.1';
 const GOOGLE_SITES = ['accounts.google.com', 'oauth2.googleapis.com', 'www.googleapis.com'].concat(
   ['gmail.googleapis.com', 'people.googleapis.com'], //
 );
@@ -89,6 +92,7 @@ const ADDRESSES: Record<string, string> = {
   'outlook.office365.com': MICROSOFT_MAIL,
   'smtp.office365.com': MICROSOFT_MAIL,
   [new URL(CLOUD_ORIGIN).hostname]: CLOUD,
+  [new URL(FILES_ORIGIN).hostname]: FILES,
 };
 const SETTINGS_PATH = /^\/(?:(?:gmail\/)?v1(?:\.0)?|calendar\/v3)\//;
 const MAIL_PORTS = [993, 465, 587];
@@ -99,8 +103,8 @@ export async function startProviders(): Promise<Providers> {
   const certificates = makeCertificates(folder, ['localhost', ...Object.keys(ADDRESSES)]);
   const network = await openNetwork(folder, ADDRESSES);
   const mailDoors = [GOOGLE_MAIL, MICROSOFT_MAIL].flatMap((address) => MAIL_PORTS.map((port) => ({ address, port })));
-  const sites = [WEB, CLOUD].map((address) => ({ address, port: 443 }));
-  const [web, cloudDoor, ...mail] = await network.listen([...sites, ...mailDoors]);
+  const sites = [WEB, CLOUD, FILES].map((address) => ({ address, port: 443 }));
+  const [web, cloudDoor, filesDoor, ...mail] = await network.listen([...sites, ...mailDoors]);
 
   const identities = { google: createIdentityProvider(google), microsoft: createIdentityProvider(microsoft) };
   const site = createHttpsServer(certificates, (request, response) => {
@@ -108,20 +112,6 @@ export async function startProviders(): Promise<Providers> {
     const isForSettings = SETTINGS_PATH.test(request.url!);
     void (isForSettings ? settings : identities)[name].callback(request, response);
   });
-
-  const cloud = createStandInCloud(CLOUD_ORIGIN, {
-    google: { authorizeUrl: authorizeUrlOfCloud(google), identity: identities.google },
-    m365: { authorizeUrl: authorizeUrlOfCloud(microsoft), identity: identities.microsoft },
-  });
-  const cloudSite = createHttpsServer(certificates, cloud.listener);
-  cloudDoor!.on('connection', (socket) => {
-    if (cloud.behaviour.conduct === 'gone') socket.destroy();
-    // A silent one does not even agree on a cipher.
-    else if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
-    else cloudSite.emit('connection', socket);
-  });
-
-  const cloudOutside = await listenLocally(cloud.listener);
 
   const googleMail = await startMail({
     start: startGmailServer,
@@ -141,6 +131,25 @@ export async function startProviders(): Promise<Providers> {
     doors: mail.slice(MAIL_PORTS.length),
     cutsEndedTokens: false,
   });
+
+  const homes = {
+    google: { authorizeUrl: authorizeUrlOfCloud(google), identity: identities.google, mail: googleMail.provider.mail },
+    m365: {
+      authorizeUrl: authorizeUrlOfCloud(microsoft),
+      identity: identities.microsoft,
+      mail: microsoftMail.provider.mail,
+    },
+  };
+  const cloud = createStandInCloud(CLOUD_ORIGIN, homes, folder);
+  const cloudSite = createHttpsServer(certificates, cloud.listener);
+  cloudDoor!.on('connection', (socket) => {
+    if (cloud.behaviour.conduct === 'gone') socket.destroy();
+    // A silent one does not even agree on a cipher.
+    else if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
+    else cloudSite.emit('connection', socket);
+  });
+  filesDoor!.on('connection', (socket) => cloudSite.emit('connection', socket));
+  const cloudOutside = await listenLocally(cloud.listener);
 
   const settings = {
     google: createSettingsSite(
@@ -184,10 +193,10 @@ export async function startProviders(): Promise<Providers> {
     environment,
     forkOptions: { execPath: command[0]!, execArgv: [...command.slice(1), process.execPath], env: environment },
     async close() {
-      await Promise.all([googleMail.close(), microsoftMail.close()]);
+      await Promise.all([googleMail.close(), microsoftMail.close(), cloud.close()]);
       for (const server of [site, cloudSite]) server.closeAllConnections();
       cloudOutside.close();
-      for (const door of [web, cloudDoor]) door!.close();
+      for (const door of [web, cloudDoor, filesDoor]) door!.close();
       await network.close();
     },
   };

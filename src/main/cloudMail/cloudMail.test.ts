@@ -12,7 +12,7 @@ import type { MessageModel } from '../../engine/mail.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { createCloudMail } from './cloudMail.ts';
-import { createFakeCloud, ok, type FakeRoutes } from './fakeCloud.ts';
+import { createFakeCloud, ok, type FakeRoutes } from '../auth/fakeCloud.ts';
 import { createPlatformMailClient } from './platformMailClient.ts';
 
 const BOX = 'platform:7';
