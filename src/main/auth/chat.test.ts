@@ -98,7 +98,7 @@ test('what the assistant asks for is done here, and the conversation goes on wit
       ['broken', false, '', 'no such mailbox'],
     ],
   );
-  assert.match(`${results[0]!['requestId']} ${results[0]!['toolUseId']}`, /^request-\d+ use-\d+$/);
+  assert.match(JSON.stringify(results[0]), /"requestId":"request-\d+","toolUseId":"use-\d+"/);
 });
 
 const waiting = { event: 'done', data: { awaiting_local_tool: true } };
@@ -110,7 +110,7 @@ const endings: [name: string, turns: Said[][], executor: LocalToolExecutor | und
   ['a question that is none', [['At ni', snake, waiting]], { execute }, 'local_tool_missing_frame'],
   [
     'questions without end',
-    [['At ni', TOOL], ...Array<Said[]>(20).fill([TOOL])],
+    [['At ni', TOOL], ...Array.from({ length: 20 }, () => [TOOL])],
     { execute },
     'local_tool_too_many_rounds',
   ],
