@@ -76,6 +76,11 @@ test('two mailboxes at Google and one at Proton are listed, read, sorted and ans
   });
   assert.deepEqual(await mail.triage({ accountId: alice!, threadId, action: 'archive' }), { ok: true });
   assert.deepEqual(await subjects(alice!), ['Boats']);
+  const anywhere = await mail.list({ accountId: alice!, isAnywhere: true });
+  assert.deepEqual(
+    anywhere.headers.map((header) => header.thread_id === threadId),
+    [true, false],
+  );
 
   const answer = {
     accountId: alice!,
