@@ -148,7 +148,8 @@ export class PushRelayHost {
         void this.#deprovision(accountId);
       }
     } else if (event.event === 'push_status' && event.state === 'unavailable') {
-      if (!this.#bearer || !event.message.includes(RELAY_AUTH_FAILED_PREFIX)) return;
+      if (!event.message.includes(RELAY_AUTH_FAILED_PREFIX)) return;
+      // It may be gone already, with a mailbox that was removed, while the engine still came with it.
       this.#bearer = null;
       this.schedule();
     }
