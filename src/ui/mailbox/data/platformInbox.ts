@@ -47,9 +47,9 @@ export interface PlatformInboxState {
 
 type Page = Pick<PlatformMailbox, 'hasMore' | 'nextOffset' | 'isLocal'> & { headers: ThreadHeader[] };
 
-/** A full page is probably not the last one, unless the mailbox says how much it holds. */
+/** A full page is probably not the last one, unless the mailbox holds no more. */
 export function pageHasMore(rows: number, limit: number, total: unknown, loaded: number): boolean {
-  return rows > 0 && (typeof total === 'number' ? loaded < total : rows >= limit);
+  return rows >= limit && (typeof total !== 'number' || loaded < total);
 }
 
 export function appendHeadersNewestFirst(
