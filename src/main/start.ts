@@ -308,6 +308,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     api: cloud.api,
     session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
     supervisor: engine.supervisor,
+    onReturn: (listener) => desktop.on('focus', listener),
     publish: enginePushes.pushEngineEventToRenderer,
     forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
     broadcastAccountRoutesChanged,

@@ -25,6 +25,7 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createCalendars } from './calendars.ts';
 import { answerBadly, type Fault } from './faults.ts';
+import { createChat } from './chat.ts';
 import { createForwarding } from './forwarding.ts';
 import { createLinkedMail, NoMail } from './linkedMail.ts';
 import { createMailboxes, type SignInProviders } from './mailboxes.ts';
@@ -96,6 +97,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders, f
     messages: createMessages(frame, mailboxes, mail),
     sorting: createSorting(mailboxes, mail),
     sending: createSending(frame, mailboxes),
+    chat: createChat(),
     pushRelay: createPushRelay(frame, providers),
     calendars: createCalendars(),
     recipients: createRecipients(),
