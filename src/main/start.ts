@@ -310,7 +310,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     supervisor: engine.supervisor,
     onReturn: (listener) => desktop.on('focus', listener),
     publish: enginePushes.pushEngineEventToRenderer,
-    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    forgetTraces: (accountId) => accounts.forgetTraces(accountId),
     broadcastAccountRoutesChanged,
   });
   const accounts = createMailAccounts({
