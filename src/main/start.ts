@@ -313,7 +313,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       cloudMail.observe(event);
       enginePushes.pushEngineEventToRenderer(event);
     },
-    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    forgetTraces: (accountId) => accounts.forgetTraces(accountId),
     broadcastAccountRoutesChanged,
   });
   const accounts = createMailAccounts({

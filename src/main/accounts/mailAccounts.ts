@@ -146,8 +146,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       sendAs.delete(accountId);
       settings.delete(activeViewKey(accountId));
       railMap.remove(accountId);
-      clearAttachmentCacheAccount(userData, accountId);
-      void forgetPictures();
+      forgetTraces(accountId);
       forgetDrafts(accountId).catch((error: unknown) => {
         warn(`[tavren-mail][accounts-remove] kept drafts stay on this device: ${failureText(error, 'unknown error')}`);
       });
@@ -156,6 +155,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),
     reportIssue: (message) => warn(`[tavren-mail][accounts-remove] ${message}`),
   });
+  /** Of mail that the engine has held. */
+  function forgetTraces(accountId: AccountId): void {
+    clearAttachmentCacheAccount(userData, accountId);
+    void forgetPictures();
+  }
   /** The mailboxes that the present engine was told of. */
   const told = new Set<AccountId>();
   const engine: AccountsEnginePort = {
@@ -249,6 +253,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     },
     prefs,
     signIns,
+    /** For a mailbox of the cloud whose mail is not on this computer any more. */
+    forgetTraces(accountId: AccountId): void {
+      inventory.forgetLastSynced(accountId);
+      forgetTraces(accountId);
+    },
     /** Once their mail is erased here: each is then read from its beginning again. */
     forgetSyncTimes(): void {
       [...inventory.knownIds()].filter(isWritable).forEach(inventory.forgetLastSynced);
