@@ -15,10 +15,11 @@ export interface PlatformListThreadsRequest {
 /** The Inbox, newest first. */
 export interface PlatformThreadPage {
   accountId: AccountId;
+  /** Fewer than asked for, or none, is not the end: between them lies the mail of another mailbox of the same provider. */
   headers: ThreadHeader[];
-  /** Of the whole Inbox, as far as it is known. */
+  /** Of the whole Inbox, as far as the first page tells. */
   total: number;
-  /** Absent after the last page. */
+  /** Absent after the last page. What was sorted away since has moved the rest up by as many. */
   nextOffset?: number;
   /** It comes from the store of this computer, and tells nothing about whether the cloud can be reached. */
   isLocal?: true;
@@ -42,8 +43,11 @@ export interface PlatformTriageRequest extends PlatformThreadMessagesRequest {
   targetFolderId?: string;
 }
 
-/** `retryAfterSeconds`: when the cloud wants to be asked again. */
-export type PlatformRefusal = { ok: false; reason: string; retryAfterSeconds?: number };
+/**
+ * `detail` says why a question failed that had to be asked first: "no_jwt", "network:…", "http_503". `retryAfterSeconds`: when
+ * the cloud wants to be asked again.
+ */
+export type PlatformRefusal = { ok: false; reason: string; detail?: string; retryAfterSeconds?: number };
 export type PlatformTriageResult = { ok: true } | PlatformRefusal;
 
 export const PLATFORM_PERMISSIONS = ['email_send', 'email_modify'] as const;

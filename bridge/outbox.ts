@@ -41,8 +41,8 @@ interface OutboxLetter {
   idempotencyKey: string;
   /** Empty for the mailbox's default identity. */
   fromIdentity: string;
-  /** Empty in the cloud, as is `rfc822`. */
   draftId: string;
+  /** Empty for a letter that the cloud sends. */
   rfc822: string;
   html: string;
   text: string;

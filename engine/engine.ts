@@ -19,6 +19,7 @@ import { answerUnsupported } from './commands/unsupported.ts';
 import { createExportFamily } from './export/export.ts';
 import { createImportFamily } from './import/import.ts';
 import type { Parsers } from './mime/parsers.ts';
+import { createPushFamily } from './push/push.ts';
 import { createLocalRules } from './rules/localRules.ts';
 import type { Checkpoints } from './store/checkpoints.ts';
 import { restoreLostDrafts } from './outbound/lostDrafts.ts';
@@ -106,6 +107,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     createLocalRulesFamily(localRules),
     createProviderSettingsFamily(engine),
     createCalendarFamily(engine, eventFiles),
+    createPushFamily(engine),
   ];
   const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers), {
     network_changed() {

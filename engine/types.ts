@@ -1,8 +1,9 @@
 /**
  * What the engine's parts know of each other. `store/` alone writes conversations and calendars, `server/` connects to mail
  * servers, `rules/` says what is to happen to new mail, `outbound/` carries out what the user changes and sends, `providers/`
- * speaks to the interfaces that Google and Microsoft have beside their mail servers, `calendars/` keeps calendars in step with
- * their servers, `import/` takes in old mail, `export/` writes mail into files, `commands/` answers the main process.
+ * speaks to the interfaces that Google and Microsoft have beside their mail servers, `push/` hears from the Tavren cloud that
+ * something has changed there, `calendars/` keeps calendars in step with their servers, `import/` takes in old mail, `export/`
+ * writes mail into files, `commands/` answers the main process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { ImapFlow } from 'imapflow';

@@ -419,12 +419,12 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await application.press('Enter');
   await application.goTo('Other options');
   await application.press('Enter');
-  const googlesOwn = cloud.authorizeUrls['google']!;
-  cloud.authorizeUrls['google'] = googlesOwn.replace('google.com', 'google.com.harbour.example');
+  const googlesOwn = cloud.mailboxes.authorizeUrls.google;
+  cloud.mailboxes.authorizeUrls.google = googlesOwn.replace('google.com', 'google.com.harbour.example');
   await application.goTo('Connect through Tavren');
   await application.press('Enter');
   await application.untilShown('Could not open the provider sign-in. Please try again.');
-  cloud.authorizeUrls['google'] = googlesOwn;
+  cloud.mailboxes.authorizeUrls.google = googlesOwn;
   await application.goTo('Try again');
   await application.press('Enter');
   await application.untilShown('Continue in your browser to sign in with Google');
@@ -461,7 +461,7 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await untilSessionIs('usable');
   await application.until(`!document.body.innerText.includes('retrying')`);
 
-  cloud.revokeSessions();
+  cloud.signIn.revokeSessions();
   await application.quit();
   await open();
   await application.untilShown('Signed out of Tavren');

@@ -135,9 +135,15 @@ export const calendarServerWords = (words: string): string =>
 /** Whether it was written for a user, and is no code or bare cause. */
 export const isSentence = (words: string): boolean => /\s.*[.!?]$/s.test(words);
 
+/** What the engine says where new mail is not announced to it at once. It finds it all the same, a little later. */
+export const pushUnavailable = (reason: string): string => `push unavailable (${reason}) — IDLE/poll`;
+
 /** Why the engine does not hear of new mail at once. */
 export const pushObstacle = (words: string): string | undefined =>
   /^push unavailable \((.+)\)(?: — IDLE\/poll)?$/.exec(words.trim())?.[1];
+
+/** In that reason: the relay does not take what the main process had from it, and needs a new one. */
+export const RELAY_AUTH_FAILED_PREFIX = 'Tavren push refused its own key';
 
 // ------------------------------------------------------------------------------------------- refusals
 

@@ -4,6 +4,7 @@
  */
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { AccountId } from '../engine/accounts.ts';
 import type { Desktop, PageContents } from '../runtime/desktop.ts';
 import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createProviderConnector } from './accounts/oauth/cloudConnect.ts';
@@ -12,8 +13,16 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
+import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
+import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
 import type { Channels } from './channels/channels.ts';
+import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
+import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
+import { createCloudFiles } from './cloudMail/cloudFiles.ts';
+import { createCloudMail } from './cloudMail/cloudMail.ts';
+import { createPlatformMailClient } from './cloudMail/platformMailClient.ts';
+import { fetchBrokeredToken } from './cloudAccounts/tokenBridge.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
 import { registerCrashReportingChannels } from './crashReporting/channels.ts';
@@ -43,10 +52,12 @@ import { createMailNotifications } from './notifications/mailNotifications.ts';
 import { createNetworkWatch, readNetworkFingerprint } from './network/networkWatch.ts';
 import { createTavrenFetch } from './network/pinnedFetch.ts';
 import { createOutbox } from './outbox/outbox.ts';
+import { createPushRelay } from './pushRelay/pushRelay.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
 import { createMailReader, type MailReader } from './reader/mailReader.ts';
+import { recipientsFromCloud } from './recipients/cloudRecipients.ts';
 import {
   localContactsFromEngine,
   PlatformRecipientSource,
@@ -122,13 +133,14 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'account channels', run: app.registerAccountsIpc },
     { name: 'reader channels', run: app.registerReaderIpc },
     { name: 'files of messages', run: app.registerFilesIpc },
+    { name: 'channels of mailboxes in the cloud', run: app.registerCloudMailIpc },
     { name: 'letters, and the sweep of what they left behind', run: app.registerDraftsIpc },
     { name: 'export, sending and erase channels', run: app.registerSendingIpc },
     { name: 'channels of the search by meaning', run: app.registerSemanticSearchIpc },
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
-    { name: 'token bridges', run: app.signIns.start },
-    { name: 'push relay' },
+    { name: 'token bridges', run: app.startTokenBridges },
+    { name: 'push relay', run: () => app.pushRelay.start() },
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
@@ -177,10 +189,10 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'erase of local mail', run: () => app.mailErase.settled() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
-    { name: 'token bridges' },
+    { name: 'token bridges', run: () => app.cloudAccounts.stop() },
     { name: 'control plane' },
     { name: 'agent access' },
-    { name: 'push relay' },
+    { name: 'push relay', run: () => app.pushRelay.stop() },
     { name: 'mail engine', run: () => app.engine.stop() },
     // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
     { name: 'tokens of sign-ins with providers', run: app.signIns.stop },
@@ -256,26 +268,53 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     replayAccounts() {
       pushSyncFrequency(userSettings.getAll().syncFrequencySec);
       accounts.replay();
+      cloudAccounts.engineStarted();
     },
     onStoreReplaced() {
+      cloudAccounts.forgetMail();
       reader.reopen();
       void semanticSearch.reopen();
     },
   });
   const pushSyncFrequency = createSyncFrequencyPush(engine.supervisor, warn);
-  const enginePushes = createEnginePushes({ engine: engine.supervisor, mainWindow: () => mainWindow.current() });
+  const enginePushes = createEnginePushes({
+    engine: engine.supervisor,
+    mainWindow: () => mainWindow.current(),
+    platformRowGate: () => cloudAccounts.gate,
+  });
   const letters = createLetters({
     windows: () => desktop.windows(),
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
   });
   const pictures = createDiskRemoteImageCache({ dir: join(desktop.paths.userData, REMOTE_IMAGE_CACHE_FOLDER) });
-  const cloud = createCloudSignIn({ desktop, version, env: process.env, fetch: createTavrenFetch(fetch) });
+  const tavrenFetch = createTavrenFetch(fetch);
+  const cloud = createCloudSignIn({
+    desktop,
+    version,
+    env: process.env,
+    fetch: tavrenFetch,
+    beforeLogout: (jwt) => pushRelay.signOut(jwt),
+  });
   const calendars = createCalendars({
     desktop,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
   });
+  const broadcastAccountRoutesChanged = createRoutesBroadcast(() => desktop.windows());
+  const cloudAccounts = createCloudAccounts({
+    userData: desktop.paths.userData,
+    settings,
+    env: process.env,
+    source: new PlatformAccountSource(cloud.api),
+    api: cloud.api,
+    session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
+    supervisor: engine.supervisor,
+    publish: enginePushes.pushEngineEventToRenderer,
+    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    broadcastAccountRoutesChanged,
+  });
   const accounts = createMailAccounts({
+    cloudAccounts,
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,
@@ -291,10 +330,31 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
   });
+  /** Whether the user has the mailbox here, be it to read alone. */
+  const isReadable = (accountId: AccountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId);
+  const platformMail = createPlatformMailClient({ api: cloud.api, isOwned: cloudAccounts.isOwned });
+  const cloudFiles = createCloudFiles({ cloud: platformMail });
+  const pushRelay = createPushRelay({
+    env: process.env,
+    isPackaged: desktop.isPackaged,
+    fetch: tavrenFetch,
+    cloud,
+    engine: engine.supervisor,
+    accounts: {
+      native: accounts.native,
+      standalone: accounts.standalone,
+      standaloneConfig: accounts.signIns.configOf,
+      cloudConfig: cloudAccounts.configOf,
+    },
+    brokered: (accountId) => fetchBrokeredToken(accountId, cloud.api),
+    storedTokens: accounts.signIns.tokens.getVerified,
+  });
   const reader = createMailReader({
     env: process.env,
     engine,
     accounts,
+    isReadable,
+    isServedHere: cloudAccounts.isServedHere,
     isSendInFlight: letters.isLeaving,
     meaning: () => semanticSearch.lane(),
   });
@@ -366,16 +426,27 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     () => desktop.windows().find((window) => window.isFocused()) ?? mainWindow.current(),
   );
   const changedCopies = createChangedCopies({ desktop, settings });
-  const files = createMessageFiles({ desktop, engine, accounts, changedCopies, showBox });
+  const files = createMessageFiles({ desktop, engine, isReadable, cloudFiles, changedCopies, showBox });
+  const cloudMail = createCloudMail({
+    cloud: platformMail,
+    isServedHere: cloudAccounts.isServedHere,
+    store: reader.store,
+    engine: engine.supervisor,
+    notifications,
+    files,
+    openPage: links.open,
+    env: process.env,
+  });
   const mailExport = createMailExport({
     desktop,
     engine,
     mainWindow: () => mainWindow.current(),
     printing: createMessagePrinting(desktop.printing, programFolder),
+    cloudFiles,
   });
   const attachmentDrag = createAttachmentDrag({
     desktop,
-    accounts,
+    isReadable,
     fetchBytes: mailExport.fetchBytes,
     changedCopies,
   });
@@ -391,6 +462,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     isInTrash: reader.isInTrash,
     fillStagedFiles: stagedFiles.fill,
+    isSignedIn: () => cloud.runtime.getCurrentJwt() !== null,
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({
@@ -398,6 +470,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     engine,
     files: stagedFiles,
     hasAccount: accounts.isWritable,
+    isReadable,
+    cloudFiles,
     letters,
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),
     outbox,
@@ -409,7 +483,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
-    sizeOfStagedFile: stagedFiles.sizeOf,
+    stagedFiles,
+    sendThroughCloud: createMailSend(cloud.api),
+    outbox,
     letters,
     ledger,
     async beforeHandOver(accountId, draftId, source) {
@@ -442,7 +518,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     drafts,
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
-    forgetSyncTimes: accounts.forgetSyncTimes,
+    forgetSyncTimes() {
+      accounts.forgetSyncTimes();
+      cloudAccounts.forgetMail();
+    },
     storedSignIns: accounts.storedSignIns,
     publish: enginePushes.pushEngineEventToRenderer,
   });
@@ -494,6 +573,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     appActivity,
     attachmentDrag,
     cloud,
+    cloudAccounts,
     crashReporting,
     drafts,
     engine,
@@ -504,10 +584,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     networkWatch,
     notifications,
     pendingSends,
+    pushRelay,
     reader,
     semanticSearch,
     sending,
     signIns: accounts.signIns,
+    startTokenBridges(): void {
+      accounts.signIns.start();
+      cloudAccounts.start();
+    },
     stopLogs: () => stopLogs(),
 
     startLogs(): void {
@@ -576,7 +661,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       desktop.appearance.onChanged(broadcastAppearance);
       registerSettingsChannels(channels, userSettings, appInfo, {
         pushSyncFrequency,
-        broadcastAccountRoutesChanged: createRoutesBroadcast(() => desktop.windows()),
+        reapplyPlatformImport: cloudAccounts.refresh,
+        armBrokeredTokenBridge: cloudAccounts.armBrokeredTokenBridge,
+        broadcastAccountRoutesChanged,
         switchSemanticSearch: semanticSearch.choose,
       });
       registerViewPrefsChannel(channels, viewPrefs);
@@ -603,12 +690,16 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerAccountsIpc: () => accounts.registerChannels(channels),
     registerReaderIpc: () => reader.registerChannels(channels),
     registerFilesIpc: () => files.registerChannels(channels),
+    registerCloudMailIpc: () => cloudMail.registerChannels(channels),
     registerDraftsIpc(): void {
       void drafts.sweep();
       drafts.registerChannels(channels);
       registerComposerPopoutIpc(channels, composerWindows);
       const local = localContactsFromEngine(engine.supervisor, () => engine.supervisor.nextRequestId());
-      registerRecipientsChannel(channels, new PlatformRecipientSource({ local }));
+      registerRecipientsChannel(
+        channels,
+        new PlatformRecipientSource({ local, readCloud: recipientsFromCloud(cloud.api) }),
+      );
     },
     registerSendingIpc(): void {
       mailExport.registerChannels(channels);
@@ -619,8 +710,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       mailErase.registerChannels(channels);
     },
     registerCalendarIpc(): void {
-      const isSignedIn = () => cloud.runtime.authState().signedIn;
-      calendars.registerChannels(channels, { gate: sending.gate, ledger, isSignedIn });
+      const cloudCalendars = new PlatformCalendarSource(cloud.api);
+      calendars.registerChannels(channels, { gate: sending.gate, ledger, cloudCalendars });
     },
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc: () => cloud.registerChannels(channels),

@@ -5,6 +5,12 @@ import { STILL_ON_ITS_WAY } from '../engine/notices.ts';
 
 /** By what the engine says, or else by codes of this program and the system's words. The first that fits tells it. */
 const CAUSES: readonly (readonly [sign: FailureKind | RegExp, cause: string, advice?: string])[] = [
+  // Of mailboxes that are read in the cloud
+  [/^(?:no_jwt|http_401)$/, 'it needs a sign-in to Tavren, whose cloud alone has it'],
+  [/^(?:network\b|http_\d+$|bad_response$)/, 'the Tavren cloud can’t hand it out right now', 'Try again in a moment.'],
+  [/^(?:unsafe_url|blocked_redirect|too_many_redirects)$/, 'the Tavren cloud names no safe place to fetch it from'],
+  [/^(?:account_unresolved|not_platform_account)$/, 'its mailbox is no longer linked in the Tavren cloud'],
+  [/_platform$/, 'this message lies in the cloud, which hands out its text and files alone'],
   ['offline', 'the mail server can’t be reached, and only it has this'],
   ['tls', 'the mail server can’t be reached safely, and only it has this'],
   ['auth_required', 'the mail server refuses the sign-in'],
@@ -37,7 +43,6 @@ const CAUSES: readonly (readonly [sign: FailureKind | RegExp, cause: string, adv
   [/^too_large/, 'it is too large to be fetched from here'],
   [new RegExp(`^${STILL_ON_ITS_WAY}`), 'it is still on its way from the mail server', 'Try again in a moment.'],
   [/^(?:no_engine|not_live|engine[_ ])/, 'the mail engine is not running'],
-  [/^no_cloud|_platform$/, 'this mailbox lies in the cloud, from which nothing can be fetched yet'],
 ];
 
 function causeOf(reason: string) {

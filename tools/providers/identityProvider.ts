@@ -2,6 +2,7 @@
 import { createHash, generateKeyPairSync, randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { interactionPolicy, Provider, type Configuration } from 'oidc-provider';
+import { createCloudGrants, type CloudGrants } from './cloudGrants.ts';
 import { createIdentityStore, type Grant } from './identityStore.ts';
 
 /** All of it may change while the provider runs. */
@@ -35,6 +36,8 @@ export interface IdentityProvider {
   saidYesAtMs: number;
   /** Each token that it gave out, for a search in places where none may be. */
   secrets: Set<string>;
+  /** What it lends the Tavren cloud. */
+  cloudGrants: CloudGrants;
   /** Who holds a living token, and what for; `undefined` once it has ended. */
   holder(token: string): Promise<{ address: string; scopes: string[]; endsAtMs: number } | undefined>;
   /** Answers a request of node:http. */
@@ -49,6 +52,8 @@ interface Kind {
   claims(address: string): Record<string, unknown>;
   /** A token is good for the scopes of one resource. */
   resourceOf(scope: string): string;
+  /** The one that the mail server takes. */
+  mailResource: string;
 }
 
 /** The Tavren cloud has a client of its own, with which it signs in for its users. */
@@ -81,6 +86,7 @@ export const google: Kind = {
   ],
   claims: (address) => ({ sub: BigInt(`0x${idOf(address).slice(0, 16)}`).toString() }),
   resourceOf: () => 'google',
+  mailResource: 'google',
 };
 
 export const MICROSOFT_TENANT = '3f1c9a52-7d1e-4b7a-9c55-1d2f6b8e0a41';
@@ -109,6 +115,7 @@ export const microsoft: Kind = {
     preferred_username: address,
   }),
   resourceOf: (scope) => (scope.startsWith('https://') ? new URL(scope).origin : new URL(GRAPH).origin),
+  mailResource: 'https://outlook.office.com',
 };
 
 export function createIdentityProvider(kind: Kind): IdentityProvider {
@@ -255,10 +262,16 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     const scopes = consented.filter(isGoodFor);
     answer.scope = scopes.join(' ');
     answer.expires_in = behaviour.tokenSeconds;
-    granted.set(answer.access_token, { scopes, endsAtMs: Date.now() + behaviour.tokenSeconds * 1000 });
+    note(answer.access_token, scopes);
     if (answer.id_token && behaviour.forgesIdTokens) answer.id_token = forged(answer.id_token);
-    for (const secret of [answer.access_token, answer.refresh_token, answer.id_token]) if (secret) secrets.add(secret);
+    for (const secret of [answer.refresh_token, answer.id_token]) if (secret) secrets.add(secret);
   }
+  function note(accessToken: string, scopes: string[]) {
+    granted.set(accessToken, { scopes, endsAtMs: Date.now() + behaviour.tokenSeconds * 1000 });
+    secrets.add(accessToken);
+  }
+
+  const mailScopes = kind.scopes.filter((scope) => kind.resourceOf(scope) === kind.mailResource);
 
   const identity: IdentityProvider = {
     saidYesAtMs: 0,
@@ -267,6 +280,13 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     grants: store.grants,
     revokeAccess: store.revokeAccess,
     secrets,
+    cloudGrants: createCloudGrants({
+      provider,
+      clientId: CLOUD_CLIENT.id,
+      scopes: mailScopes,
+      revoke: store.revoke,
+      onToken: (token) => note(token, mailScopes),
+    }),
     async holder(token) {
       const found = await provider.AccessToken.find(token);
       const grant = granted.get(token);

@@ -35,6 +35,7 @@ export function createIdentityStore() {
       };
     },
     grants: (): Grant[] => living().map(({ accountId, scope }) => ({ address: accountId!, scopes: scope!.split(' ') })),
+    revoke,
     /** As the user does on the provider's own page. */
     revokeAccess(address: string) {
       for (const { accountId, grantId } of living()) if (accountId === address) revoke(grantId!);

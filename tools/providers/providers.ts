@@ -15,15 +15,22 @@
  */
 import type { ForkOptions } from 'node:child_process';
 import { chmodSync, copyFileSync, mkdirSync, mkdtempSync } from 'node:fs';
-import { createServer as createHttpServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import {
+  createServer as createHttpServer,
+  type IncomingMessage,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import type { AddressInfo, Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { createStandInCloud, type StandInCloud } from '../cloud/cloud.ts';
+import { FILES_ORIGIN } from '../cloud/messages.ts';
 import { startGmailServer, type GmailServer } from '../gmail/gmailServer.ts';
 import { startMailServer, type MailServer, type MailServerOptions } from '../mailServer.ts';
-import { createStandInCloud, type StandInCloud } from '../standInCloud.ts';
+
 import { createBrowser, type Browser } from './browser.ts';
 import { makeCertificates, type Certificates } from './certificates.ts';
 import {
@@ -57,6 +64,8 @@ export interface Providers {
   google: MailProvider<GmailServer> & { settings: SettingsSite<GoogleMailbox> };
   microsoft: MailProvider & { settings: SettingsSite<MicrosoftMailbox> };
   cloud: StandInCloud;
+  /** Where programs outside of the network reach the cloud. */
+  cloudUrl: string;
   browser: Browser;
   network: Network;
   /** What goes before a command line, so that the program runs among the providers, with `environment`. */
@@ -70,6 +79,8 @@ const WEB = '127.0.1.1';
 const GOOGLE_MAIL = '127.0.1.2';
 const MICROSOFT_MAIL = '127.0.1.3';
 const CLOUD = '127.0.1.4';
+/** Programs refuse to fetch files from this computer's own addresses, so the host of the cloud's files has one for examples. */
+const FILES = '192.0.2.1';
 const GOOGLE_SITES = ['accounts.google.com', 'oauth2.googleapis.com', 'www.googleapis.com'].concat(
   ['gmail.googleapis.com', 'people.googleapis.com'], //
 );
@@ -81,6 +92,7 @@ const ADDRESSES: Record<string, string> = {
   'outlook.office365.com': MICROSOFT_MAIL,
   'smtp.office365.com': MICROSOFT_MAIL,
   [new URL(CLOUD_ORIGIN).hostname]: CLOUD,
+  [new URL(FILES_ORIGIN).hostname]: FILES,
 };
 const SETTINGS_PATH = /^\/(?:(?:gmail\/)?v1(?:\.0)?|calendar\/v3)\//;
 const MAIL_PORTS = [993, 465, 587];
@@ -91,25 +103,14 @@ export async function startProviders(): Promise<Providers> {
   const certificates = makeCertificates(folder, ['localhost', ...Object.keys(ADDRESSES)]);
   const network = await openNetwork(folder, ADDRESSES);
   const mailDoors = [GOOGLE_MAIL, MICROSOFT_MAIL].flatMap((address) => MAIL_PORTS.map((port) => ({ address, port })));
-  const sites = [WEB, CLOUD].map((address) => ({ address, port: 443 }));
-  const [web, cloudDoor, ...mail] = await network.listen([...sites, ...mailDoors]);
+  const sites = [WEB, CLOUD, FILES].map((address) => ({ address, port: 443 }));
+  const [web, cloudDoor, filesDoor, ...mail] = await network.listen([...sites, ...mailDoors]);
 
   const identities = { google: createIdentityProvider(google), microsoft: createIdentityProvider(microsoft) };
   const site = createHttpsServer(certificates, (request, response) => {
     const name = GOOGLE_SITES.includes(request.headers.host!) ? 'google' : 'microsoft';
     const isForSettings = SETTINGS_PATH.test(request.url!);
     void (isForSettings ? settings : identities)[name].callback(request, response);
-  });
-
-  const cloud = createStandInCloud(CLOUD_ORIGIN, {
-    google: authorizeUrlOfCloud(google),
-    m365: authorizeUrlOfCloud(microsoft),
-  });
-  const cloudSite = createHttpsServer(certificates, cloud.listener);
-  cloudDoor!.on('connection', (socket) => {
-    // A silent one does not even agree on a cipher.
-    if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
-    else cloudSite.emit('connection', socket);
   });
 
   const googleMail = await startMail({
@@ -130,6 +131,25 @@ export async function startProviders(): Promise<Providers> {
     doors: mail.slice(MAIL_PORTS.length),
     cutsEndedTokens: false,
   });
+
+  const homes = {
+    google: { authorizeUrl: authorizeUrlOfCloud(google), identity: identities.google, mail: googleMail.provider.mail },
+    m365: {
+      authorizeUrl: authorizeUrlOfCloud(microsoft),
+      identity: identities.microsoft,
+      mail: microsoftMail.provider.mail,
+    },
+  };
+  const cloud = createStandInCloud(CLOUD_ORIGIN, homes, folder);
+  const cloudSite = createHttpsServer(certificates, cloud.listener);
+  cloudDoor!.on('connection', (socket) => {
+    if (cloud.behaviour.conduct === 'gone') socket.destroy();
+    // A silent one does not even agree on a cipher.
+    else if (cloud.behaviour.conduct === 'silent') socket.on('error', () => socket.destroy()).resume();
+    else cloudSite.emit('connection', socket);
+  });
+  filesDoor!.on('connection', (socket) => cloudSite.emit('connection', socket));
+  const cloudOutside = await listenLocally(cloud.listener);
 
   const settings = {
     google: createSettingsSite(
@@ -159,21 +179,24 @@ export async function startProviders(): Promise<Providers> {
     TAVREN_GOOGLE_CLIENT_SECRET: google.client.secret,
     TAVREN_M365_CLIENT_ID: microsoft.client.id,
     TAVREN_API_URL: CLOUD_ORIGIN,
+    TAVREN_MAIL_PUSH_RELAY_URL: CLOUD_ORIGIN,
   };
   const { command } = network;
   return {
     google: Object.assign(googleMail.provider, { settings: settings.google }),
     microsoft: Object.assign(microsoftMail.provider, { settings: settings.microsoft }),
     cloud,
+    cloudUrl: cloudOutside.url,
     browser,
     network,
     command,
     environment,
     forkOptions: { execPath: command[0]!, execArgv: [...command.slice(1), process.execPath], env: environment },
     async close() {
-      await Promise.all([googleMail.close(), microsoftMail.close()]);
+      await Promise.all([googleMail.close(), microsoftMail.close(), cloud.close()]);
       for (const server of [site, cloudSite]) server.closeAllConnections();
-      for (const door of [web, cloudDoor]) door!.close();
+      cloudOutside.close();
+      for (const door of [web, cloudDoor, filesDoor]) door!.close();
       await network.close();
     },
   };
@@ -243,10 +266,14 @@ async function startTokenCheck(answer: (token: string) => Promise<object>) {
     response.setHeader('content-type', 'application/json');
     response.end(JSON.stringify(await answer(form.get('token') ?? '')));
   };
-  const server = createHttpServer((request, response) => void respond(request, response));
+  return listenLocally((request, response) => void respond(request, response));
+}
+
+async function listenLocally(listener: RequestListener) {
+  const server = createHttpServer(listener);
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     close() {
       server.closeAllConnections();
       server.close();

@@ -65,13 +65,14 @@ for (const { name, groups, rows } of merges) {
 function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), keepsFirstSyncs = false } = {}) {
   const sources = {
     engine: [] as AccountRow[] | 'silent' | 'stopped',
-    cloud: { ok: true, accounts: [CLOUD] } as PlatformListResult | Error,
+    cloud: { ok: true, accounts: [CLOUD] } as PlatformListResult | Error | 'silent',
     isVisible: true as unknown,
     standaloneFails: false,
   };
   const hidden = new Map<string, { replacedBy: string }>();
   const standalone = new StandaloneAccountStore(new MemoryStore());
   let tell: EngineEventListener = () => {};
+  let known: AccountRow[] = [];
   let nowMs = 1000;
   const inventory = createAccountInventory({
     store: createFakeStore(...accounts).store,
@@ -93,20 +94,23 @@ function open({ accounts = [accountOf('ada')], settings = new MemoryStore(), kee
     platform: {
       async listResult() {
         if (sources.cloud instanceof Error) throw sources.cloud;
+        if (sources.cloud === 'silent') return new Promise(() => {});
+        if (sources.cloud.ok) known = sources.cloud.accounts;
         return sources.cloud;
       },
+      known: () => known,
     },
     isPlatformVisible: () => sources.isVisible,
     isBeingRemoved: (id) => id === 'acc:gone',
     exclusions: {
-      list: () => Object.fromEntries(hidden),
+      list: () => [...hidden.values()],
       has: (id) => hidden.has(id),
       add: (id, replacedBy) => hidden.set(id, { replacedBy }).has(id),
       releaseReplacedBy: (id) => hidden.forEach((record, key) => record.replacedBy === id && hidden.delete(key)),
     },
     lastSynced: new LastSyncedStore(settings),
     ...(keepsFirstSyncs && { firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY) }),
-    engineListMs: 20,
+    longestReadMs: 20,
     now: () => nowMs++,
   });
   return {
@@ -139,6 +143,8 @@ test('a source that fails takes no row of another with it and is never read as e
   sources.cloud = { ok: false, reason: 'http', detail: 'http_503' };
   assert.deepEqual(await list(), ['acc:ada, acc:gil, platform:7 old', 'failed', 'failed']);
   assert.equal(await inventory.platformRowEmail('platform:7'), 'ada@mail.example');
+  sources.cloud = 'silent';
+  assert.deepEqual(await list(), ['acc:ada, acc:gil, platform:7 old', 'failed', 'failed']);
   sources.engine = 'stopped';
   sources.cloud = { ok: false, reason: 'no_jwt', detail: 'signed out' };
   sources.standaloneFails = true;

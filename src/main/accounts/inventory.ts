@@ -14,6 +14,7 @@ import {
 import { plainWords } from '../../engine/failures.ts';
 import { isEngineGoneMessage, isEngineRecoveredMessage } from '../../engine/notices.ts';
 import { failureText } from '../../shared/failureText.ts';
+import type { PlatformAccountsUnavailableReason } from '../cloudAccounts/accountSource.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { SignInFiles } from '../secrets/signInFiles.ts';
@@ -22,8 +23,8 @@ import { unionInventoryRows } from './inventoryUnion.ts';
 import { createSyncTimes, type LastSyncedPort } from './lastSynced.ts';
 import { type StandaloneAccountStore, standaloneAccountsAsSummaries } from './standaloneStore.ts';
 
-/** A silent engine must not keep the list from the page. */
-const ENGINE_LIST_MS = 3000;
+/** Neither a silent engine nor a silent cloud may keep the list from the page. */
+const LONGEST_READ_MS = 3000;
 
 /** What the other account services need of the inventory. */
 export interface AccountInventory {
@@ -79,19 +80,19 @@ export function buildEngineInventoryPort(
   };
 }
 
-export type PlatformFailureReason = 'no_jwt' | 'network' | 'http' | 'bad_response';
-
 export type PlatformListResult =
   | { ok: true; accounts: AccountRow[] }
-  | { ok: false; reason: PlatformFailureReason; detail: string };
+  | { ok: false; reason: PlatformAccountsUnavailableReason; detail: string };
 
-export interface PlatformAccountSource {
+export interface PlatformInventoryPort {
   listResult(): Promise<PlatformListResult>;
+  /** Those that may be listed, also while the cloud can't be read. */
+  known(): AccountRow[];
 }
 
 /** Mailboxes of the cloud that stay hidden while an account on this device stands for them. */
 export interface PlatformExclusions {
-  list(): Readonly<Record<AccountId, { replacedBy: AccountId }>>;
+  list(): readonly { replacedBy: AccountId }[];
   has(platformId: AccountId): boolean;
   add(platformId: AccountId, replacedBy: AccountId): boolean;
   releaseReplacedBy(accountId: AccountId): unknown;
@@ -100,10 +101,10 @@ export interface PlatformExclusions {
 /** A page learns the cause from the message alone. */
 export class PlatformInventoryUnavailableError extends Error {
   override readonly name = 'PlatformInventoryUnavailableError';
-  readonly reason: PlatformFailureReason;
+  readonly reason: PlatformAccountsUnavailableReason;
   readonly detail: string;
 
-  constructor(reason: PlatformFailureReason, detail: string) {
+  constructor(reason: PlatformAccountsUnavailableReason, detail: string) {
     super(`platform inventory unavailable: ${detail}`);
     this.reason = reason;
     this.detail = detail;
@@ -118,7 +119,7 @@ export interface AccountInventoryPorts {
   engine?: EngineInventoryPort;
   lastSynced?: LastSyncedPort;
   firstSyncs?: LastSyncedPort;
-  platform?: PlatformAccountSource;
+  platform?: PlatformInventoryPort;
   /** Whether the user wants to see the cloud's mailboxes; asked at each list. */
   isPlatformVisible?(): unknown;
   exclusions?: PlatformExclusions;
@@ -126,15 +127,14 @@ export interface AccountInventoryPorts {
   isBeingRemoved?(accountId: AccountId): boolean;
   /** Forgets what else is kept about a mailbox of the cloud once it is hidden. */
   onExcluded?(platformId: AccountId): void;
-  engineListMs?: number;
+  longestReadMs?: number;
   now?(): number;
 }
 
 export function createAccountInventory(ports: AccountInventoryPorts): AccountInventory {
   const { store, standalone, engine, platform, exclusions, onExcluded, isBeingRemoved = () => false } = ports;
-  const { lastSynced: stored, firstSyncs, now = Date.now, engineListMs = ENGINE_LIST_MS } = ports;
+  const { lastSynced: stored, firstSyncs, now = Date.now, longestReadMs = LONGEST_READ_MS } = ports;
   const syncTimes = createSyncTimes({ stored, firstSyncs, now });
-  let lastPlatformRows: AccountRow[] = [];
   let lastListedIds: AccountId[] = [];
   engine?.onEvent(syncTimes.observe);
 
@@ -167,14 +167,14 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
   async function engineRows(port: EngineInventoryPort): Promise<AccountRow[] | null> {
     try {
       const asked = port.sendCommand({ command: 'list_accounts', request_id: port.nextRequestId() });
-      const answer = await Promise.race([asked, wait(engineListMs, null, { ref: false })]);
+      const answer = await Promise.race([asked, wait(longestReadMs, null, { ref: false })]);
       return answer?.event === 'accounts' && Array.isArray(answer.accounts) ? answer.accounts : null;
     } catch {
       return null;
     }
   }
 
-  async function readPlatform(source: PlatformAccountSource): Promise<PlatformListResult> {
+  async function readPlatform(source: PlatformInventoryPort): Promise<PlatformListResult> {
     try {
       return await source.listResult();
     } catch (error) {
@@ -185,7 +185,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
   /** A mailbox of the cloud whose account on this device is gone comes back. */
   function releaseStranded(heldIds: ReadonlySet<AccountId>): void {
     try {
-      const replacements = new Set(Object.values(exclusions?.list() ?? {}).map(({ replacedBy }) => replacedBy));
+      const replacements = new Set(exclusions?.list().map(({ replacedBy }) => replacedBy));
       for (const accountId of replacements) if (!heldIds.has(accountId)) exclusions?.releaseReplacedBy(accountId);
     } catch {
       // They stay hidden until the next list.
@@ -198,6 +198,7 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
       const nativeIds = native.map((row) => row.account_id);
       const isVisible = isShown();
       const onDevice = standaloneRows();
+      const asked = platform && isVisible ? readPlatform(platform) : undefined;
       const answer: Omit<AccountsListResult, 'accounts'> = {};
       const unreadable = ports.signIns?.unreadable();
       if (unreadable) answer.signIns = unreadable;
@@ -210,31 +211,30 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         if (rows && onDevice) {
           releaseStranded(new Set([...nativeIds, ...[...onDevice, ...rows].map((row) => row.account_id)]));
         }
-        fromEngine = (rows ?? []).filter(
-          ({ account_id: accountId }) =>
-            !isBeingRemoved(accountId) && (isVisible || !isPlatformShapedAccountId(accountId)),
-        );
+        fromEngine = (rows ?? []).filter(({ account_id: accountId }) => !isBeingRemoved(accountId));
       }
 
       let fromPlatform: AccountRow[] = [];
       let failure: PlatformInventoryUnavailableError | undefined;
-      if (platform && isVisible) {
-        const read = await readPlatform(platform);
+      if (asked) {
+        const read = await Promise.race([asked, wait(longestReadMs, TOO_LATE, { ref: false })]);
         if (read.ok) {
-          lastPlatformRows = read.accounts;
           fromPlatform = read.accounts;
           answer.platformRead = 'ok';
         } else {
-          fromPlatform = lastPlatformRows.map((row) => ({ ...row, stale: true }));
+          fromPlatform = platform!.known().map((row) => ({ ...row, stale: true }));
           answer.platformRead = read.reason === 'no_jwt' ? 'signed_out' : 'failed';
           if (read.reason !== 'no_jwt') failure = new PlatformInventoryUnavailableError(read.reason, read.detail);
         }
       }
 
+      // The engine may still hold one that is linked no more, or hidden.
+      const isListed = ({ account_id: id }: AccountRow) =>
+        !isPlatformShapedAccountId(id) || fromPlatform.some((row) => row.account_id === id);
       const accounts = unionInventoryRows([
         { source: 'native', rows: native },
         { source: 'standalone', rows: (onDevice ?? []).filter((row) => !nativeIds.includes(row.account_id)) },
-        { source: 'engine', rows: fromEngine.filter((row) => !isExcluded(row)) },
+        { source: 'engine', rows: fromEngine.filter((row) => isListed(row) && !isExcluded(row)) },
         { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
       ]).map(syncTimes.stamp);
       lastListedIds = accounts.map((row) => row.account_id);
@@ -245,14 +245,14 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
     knownIds: () =>
       new Set([
         ...lastListedIds,
-        ...[...store.list(), ...(standaloneRows() ?? []), ...lastPlatformRows].map((row) => row.account_id),
+        ...[...store.list(), ...(standaloneRows() ?? []), ...(platform?.known() ?? [])].map((row) => row.account_id),
       ]),
 
     async platformRowEmail(platformId) {
       const addressIn = (rows: readonly AccountRow[]) =>
         rows.find((row) => row.account_id === platformId)?.email?.trim() || null;
       const read = platform && (await readPlatform(platform));
-      return (read?.ok ? addressIn(read.accounts) : null) ?? addressIn(lastPlatformRows);
+      return (read?.ok ? addressIn(read.accounts) : null) ?? addressIn(platform?.known() ?? []);
     },
 
     forgetLastSynced: syncTimes.forget,
@@ -274,6 +274,8 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
     },
   };
 }
+
+const TOO_LATE: PlatformListResult = { ok: false, reason: 'network', detail: 'network:timeout' };
 
 const serverAddresses = ({ imap, smtp }: AccountConfig) => ({ imap: addressOf(imap), smtp: addressOf(smtp) });
 

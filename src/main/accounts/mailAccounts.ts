@@ -10,6 +10,7 @@ import { createPathNotice } from '../files/pathNotice.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { CloudAccounts } from '../cloudAccounts/cloudAccounts.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
@@ -55,15 +56,16 @@ export interface MailAccountsPorts {
   replayCalendars?: AccountReplayPorts['replayCalendars'];
   /** Of the calendars, which are lost with the same key. */
   calendarSignIns?: SignInFile;
-  /** Absent without a cloud service. */
+  /** Absent without a cloud service, as is the next. */
   providerConnector?: ProviderConnector;
+  cloudAccounts?: Pick<CloudAccounts, 'exclusions' | 'forget' | 'isWished' | 'maySend' | 'source'>;
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
+  const { providerConnector, cloudAccounts, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -105,6 +107,12 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     lastSynced: new LastSyncedStore(settings),
     firstSyncs: new LastSyncedStore(settings, FIRST_SYNC_STORE_KEY),
     isBeingRemoved: pending.has,
+    ...(cloudAccounts && {
+      platform: cloudAccounts.source,
+      isPlatformVisible: cloudAccounts.isWished,
+      exclusions: cloudAccounts.exclusions,
+      onExcluded: cloudAccounts.forget,
+    }),
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
 
@@ -125,6 +133,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       },
     },
     ...(pruneEmbeddings && { pruner: { pruneAccount: pruneEmbeddings } }),
+    ...(cloudAccounts && { exclusions: cloudAccounts.exclusions }),
     pending,
     letters,
     forgetChoices(accountId) {
@@ -203,7 +212,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       {
         providerFor: (accountId) => railMap.get(accountId)?.provider ?? null,
         engineHolds: isWritable,
-        maySend: () => false,
+        maySend: (accountId) => cloudAccounts?.maySend(accountId) ?? false,
         isLocalAccount: (accountId) => !isPlatformShapedAccountId(accountId),
       },
       {

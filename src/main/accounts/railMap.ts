@@ -1,9 +1,10 @@
 /** Remembers by whom each cloud-linked mailbox is served, so that routing works offline. Read afresh at each call. */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
-import { table } from '../schemas.ts';
+import { perhaps, present, table } from '../schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 
 const FILE_NAME = 'tavren-mail-rail-map.json';
@@ -19,6 +20,10 @@ export interface RailMapEntry {
   rail: Rail;
   /** When the provider was learned, in epoch milliseconds; 0 when nobody knows. */
   resolvedAt: number;
+  /** What the cloud last said of the mailbox, for a start without it. */
+  row?: { email: string; display_name: string | null; capabilities?: Record<string, boolean> };
+  /** The engine has brought all of its mail here once. */
+  isRead?: true;
 }
 
 export type RailMap = Readonly<Record<AccountId, RailMapEntry>>;
@@ -72,6 +77,7 @@ export class RailMapStore {
     const map = this.getAll();
     const id = cleanText(accountId, MAX_ID_CHARS);
     const entry = parseEntry({
+      ...map[id],
       provider,
       rail,
       resolvedAt: Number.isFinite(resolvedAt) ? resolvedAt : this.#ports.now(),
@@ -82,6 +88,13 @@ export class RailMapStore {
   /** After the engine has served a mailbox. */
   rememberEngineRail(accountId: AccountId, provider: string): void {
     this.upsert(accountId, provider, 'engine');
+  }
+
+  /** Notes more of a mailbox that is in the map. */
+  note(accountId: AccountId, more: { [Field in 'row' | 'isRead']?: RailMapEntry[Field] | undefined }): void {
+    const entry = this.get(accountId);
+    const noted = entry && parseEntry({ ...entry, ...more });
+    if (noted && !isDeepStrictEqual(noted, entry)) this.#save({ ...this.getAll(), [accountId]: noted });
   }
 
   remove(accountId: AccountId): RailMap {
@@ -110,13 +123,24 @@ export class RailMapStore {
 
 const cleanText = (text: string, maxChars: number) => text.trim().slice(0, maxChars);
 
-const ENTRY: z.ZodType<RailMapEntry> = z.object({
+const ENTRY = z.object({
   provider: z
     .string()
     .transform((name) => cleanText(name, MAX_PROVIDER_CHARS).toLowerCase())
     .refine((name) => name !== ''),
   rail: z.enum(['engine', 'platform']),
   resolvedAt: z.number().catch(0),
+  row: perhaps(
+    z.object({
+      email: z.string(),
+      display_name: z.string().nullable(),
+      capabilities: perhaps(z.record(z.string(), z.boolean())),
+    }),
+  ),
+  isRead: perhaps(z.literal(true)),
 });
 
-const parseEntry = (raw: unknown): RailMapEntry | null => ENTRY.safeParse(raw).data ?? null;
+function parseEntry(raw: unknown): RailMapEntry | null {
+  const entry = ENTRY.safeParse(raw).data;
+  return entry ? (present({ ...entry, row: entry.row && present(entry.row) }) as RailMapEntry) : null;
+}

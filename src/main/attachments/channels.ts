@@ -2,29 +2,47 @@
 import { IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
 import {
   fetchEngineAttachmentContent,
   openEngineAttachment,
+  openFetchedFile,
   parseEngineDownloadAttachmentRequest,
   parseEngineFetchAttachmentContentRequest,
   type EngineOpenPorts,
+  type EngineOpenRequest,
 } from './engineAttachments.ts';
 
 export interface AttachmentChannelPorts extends EngineOpenPorts {
-  /** Whether the engine on this computer holds the account. */
-  isEngineAccount(accountId: AccountId): boolean;
+  /** Whether the user has the account here, be it to read alone. */
+  isReadable(accountId: AccountId): boolean;
+  cloudFiles: CloudFiles;
 }
 
 const NOT_OWNED = { ok: false, reason: 'not_owned' } as const;
 
 export function registerAttachmentChannels(channels: Channels, ports: AttachmentChannelPorts): void {
-  const isForeign = (accountId: AccountId) => accountId !== '' && !ports.isEngineAccount(accountId);
-  channels.handle(IPC.engineDownloadAttachment, async (_event, input) => {
-    const request = parseEngineDownloadAttachmentRequest(input);
-    return isForeign(request.accountId) ? NOT_OWNED : openEngineAttachment(ports, request);
-  });
+  channels.handle(IPC.engineDownloadAttachment, (_event, input) =>
+    openAttachment(ports, parseEngineDownloadAttachmentRequest(input)),
+  );
   channels.handle(IPC.fetchAttachmentContent, async (_event, input) => {
     const request = parseEngineFetchAttachmentContentRequest(input);
-    return isForeign(request.accountId) ? NOT_OWNED : fetchEngineAttachmentContent(ports, request);
+    if (isForeign(ports, request)) return NOT_OWNED;
+    const { cloudFiles } = ports;
+    return cloudFiles.has(request)
+      ? cloudFiles.fetchPlatformAttachmentContent(request)
+      : fetchEngineAttachmentContent(ports, request);
   });
+}
+
+const isForeign = ({ isReadable }: AttachmentChannelPorts, { accountId }: EngineOpenRequest) =>
+  accountId !== '' && !isReadable(accountId);
+
+/** From wherever it lies. */
+export async function openAttachment(ports: AttachmentChannelPorts, request: EngineOpenRequest) {
+  if (isForeign(ports, request)) return NOT_OWNED;
+  if (!ports.cloudFiles.has(request)) return openEngineAttachment(ports, request);
+  const fetched = await ports.cloudFiles.fetchBytes(request);
+  if (!fetched.ok) return fetched;
+  return openFetchedFile(ports, { ...request, filename: request.filename ?? fetched.filename }, fetched.bytes);
 }

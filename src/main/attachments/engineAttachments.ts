@@ -25,7 +25,7 @@ import { unlinkWrittenAttachment, writeAttachmentSafely, type SafeWriteOptions }
 /** An invitation is a short text. */
 export const ENGINE_INVITE_CONTENT_MAX_BYTES = 1_000_000;
 
-interface PartNames {
+export interface PartNames {
   filename?: string;
   mime?: string;
 }
@@ -55,7 +55,8 @@ export interface EngineAttachmentPorts {
   cache?: CachePlace | undefined;
 }
 
-export interface EngineOpenPorts extends EngineAttachmentPorts {
+/** What opening a file takes, wherever it came from. */
+export interface OpenPorts {
   /** The system's refusal as text, or the empty text. */
   openPath(path: string): Promise<string>;
   tempDir: string;
@@ -68,6 +69,8 @@ export interface EngineOpenPorts extends EngineAttachmentPorts {
   ): Promise<{ ok: true } | { ok: false; reason: string }>;
   write?: SafeWriteOptions;
 }
+
+export type EngineOpenPorts = EngineAttachmentPorts & OpenPorts;
 
 export async function fetchCached(
   { port, nextId, cache }: EngineAttachmentPorts,
@@ -104,8 +107,15 @@ export async function openEngineAttachment(
 ): Promise<OpenAttachmentResult> {
   const file = { ...request, maxBytes: ENGINE_ATTACHMENT_OPEN_MAX_BYTES };
   const fetched = await untilArrived(() => fetchCached(ports, file));
-  if (!fetched.ok) return fetched;
-  const { bytes } = fetched;
+  return fetched.ok ? openFetchedFile(ports, request, fetched.bytes) : fetched;
+}
+
+/** Behind the safety gate: nothing dangerous is opened, and the user is asked about what may be. */
+export async function openFetchedFile(
+  ports: OpenPorts,
+  request: Pick<EngineOpenRequest, 'attachmentId' | 'filename'>,
+  bytes: Uint8Array,
+): Promise<OpenAttachmentResult> {
   const plan = planAttachmentOpen(request.filename, bytes, `attachment-${request.attachmentId}`);
   const { typeLabel, sanitizedBasename: filename } = plan.classification;
   const refuse = (reason: string) => ({ ok: false, reason, typeLabel, filename }) as const;
@@ -129,7 +139,7 @@ export async function openEngineAttachment(
   return refusal.trim() ? { ok: false, reason: 'open_failed' } : { ok: true, opened: true, filename };
 }
 
-const isCalendarPart = ({ filename = '', mime = '' }: PartNames) =>
+export const isCalendarPart = ({ filename = '', mime = '' }: PartNames) =>
   /text\/calendar|application\/ics/i.test(mime) || /\.(?:ics|vcs)$/i.test(filename);
 
 export async function fetchEngineAttachmentContent(

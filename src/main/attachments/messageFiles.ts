@@ -1,24 +1,37 @@
 /** The files that come with messages, put together with the desktop, the engine and the accounts. */
 import type { Desktop } from '../../runtime/desktop.ts';
-import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { createAttachmentDialogs } from './attachmentDialogs.ts';
 import type { ChangedCopies } from './changedCopies.ts';
-import { registerAttachmentChannels } from './channels.ts';
+import { openAttachment, registerAttachmentChannels, type AttachmentChannelPorts } from './channels.ts';
+import type { EngineOpenRequest } from './engineAttachments.ts';
 import { saveBytesToDownloadsDir, sweepOpenedAttachments } from './openedFiles.ts';
 
-export interface MessageFilesPorts {
+export interface MessageFilesPorts extends Pick<AttachmentChannelPorts, 'cloudFiles' | 'isReadable'> {
   desktop: Pick<Desktop, 'paths' | 'shell'>;
   engine: Pick<MailEngine, 'supervisor' | 'storeKey'>;
-  accounts: Pick<MailAccounts, 'isWritable'>;
   changedCopies: Pick<ChangedCopies, 'keep'>;
   showBox: ShowAbortableBox;
 }
 
-export function createMessageFiles({ desktop, engine, accounts, changedCopies, showBox }: MessageFilesPorts) {
+export type MessageFiles = ReturnType<typeof createMessageFiles>;
+
+export function createMessageFiles(given: MessageFilesPorts) {
+  const { desktop, engine, changedCopies, showBox, cloudFiles, isReadable } = given;
   const { paths, shell } = desktop;
+  const ports: AttachmentChannelPorts = {
+    ...createAttachmentDialogs(showBox),
+    port: engine.supervisor,
+    nextId: () => engine.supervisor.nextRequestId(),
+    isReadable,
+    cloudFiles,
+    cache: { userData: paths.userData, seal: engine.storeKey.sealFor('attachments') },
+    tempDir: paths.temp,
+    openPath: (path) => shell.openPath(path),
+    saveToDownloads: (filename, bytes) => saveBytesToDownloadsDir(paths.downloads, filename, bytes),
+  };
   return {
     /** Copies that other programs had open stay until the next start or end of this one. */
     sweep(moment: 'start' | 'quit'): void {
@@ -28,17 +41,7 @@ export function createMessageFiles({ desktop, engine, accounts, changedCopies, s
         console.error(`[tavren-mail][attachments] ${moment} temp sweep failed`, error);
       }
     },
-    registerChannels(channels: Channels): void {
-      registerAttachmentChannels(channels, {
-        ...createAttachmentDialogs(showBox),
-        port: engine.supervisor,
-        nextId: () => engine.supervisor.nextRequestId(),
-        isEngineAccount: accounts.isWritable,
-        cache: { userData: paths.userData, seal: engine.storeKey.sealFor('attachments') },
-        tempDir: paths.temp,
-        openPath: (path) => shell.openPath(path),
-        saveToDownloads: (filename, bytes) => saveBytesToDownloadsDir(paths.downloads, filename, bytes),
-      });
-    },
+    open: (request: EngineOpenRequest) => openAttachment(ports, request),
+    registerChannels: (channels: Channels) => registerAttachmentChannels(channels, ports),
   };
 }

@@ -6,6 +6,7 @@ import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { createCloudRequests, networkReason } from './cloudRequests.ts';
+import { FlowingText } from './flowingText.ts';
 import { createPlatformApiClient, parseRetryAfter } from './platformApiClient.ts';
 
 const STANDSTILL_MS = 300;
@@ -120,6 +121,21 @@ test('a request goes to the cloud alone, with its token; a redirect gets neither
   assert.deepEqual(lines, [
     '[platform-import] GET /bare?a=1 → HTTP 200',
     '[platform-import] POST /elsewhere → HTTP 307',
+  ]);
+});
+
+test('a text in pieces arrives as one, each time that it is sent', async () => {
+  reached.length = 0;
+  const files = [
+    new FlowingText([new Blob(['QUJD', 'REVG'])]),
+    new FlowingText(['<p title="a\ud83d', '\ude00\n">', 'ä</p>']),
+  ];
+  for (const token of [null, { t: 1 }]) await openApi().postRaw('/bare', { files, token });
+  const bodies = reached.map((request) => JSON.parse(request.slice(request.indexOf('{'))) as unknown);
+  const sent = ['QUJDREVG', '<p title="a\u{1f600}\n">ä</p>'];
+  assert.deepEqual(bodies, [
+    { files: sent, token: null },
+    { files: sent, token: { t: 1 } },
   ]);
 });
 

@@ -3,6 +3,7 @@
  * answers, and nothing leaves for another address: a redirect is an answer like any other and is not followed.
  */
 import { isObject } from '../../../bridge/values.ts';
+import { toJson } from './flowingText.ts';
 
 /** The platform's own, or one that also checks who the server is. */
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
@@ -12,6 +13,7 @@ export interface CloudRequest {
   /** Begins with "/". */
   path: string;
   bearer?: string;
+  /** Long texts in it may be `FlowingText`. */
   body?: object;
 }
 
@@ -52,9 +54,9 @@ export function unwrapData(body: unknown): unknown {
 
 export function createCloudRequests({ baseUrl, fetch, ended, standstillMs, longestAnswerMs }: CloudRequestOptions) {
   return async function ask({ method, path, bearer, body }: CloudRequest): Promise<CloudAnswer> {
-    const text = body && JSON.stringify(body);
+    const sent = body && toJson(body);
     const headers: Record<string, string> = { accept: 'application/json' };
-    if (text !== undefined) headers['content-type'] = 'application/json';
+    if (sent !== undefined) headers['content-type'] = 'application/json';
     if (bearer !== undefined) {
       if (!SENDABLE_TOKEN.test(bearer)) return { isAnswered: false, cause: 'unusable token' };
       headers['authorization'] = `Bearer ${bearer}`;
@@ -62,9 +64,10 @@ export function createCloudRequests({ baseUrl, fetch, ended, standstillMs, longe
     const url = baseUrl().replace(/\/+$/, '') + path;
     const deadline = createDeadline(ended);
     try {
-      deadline.set(standstillMs + (text?.length ?? 0) / SLOWEST_UPLOAD_BYTES_PER_MS);
+      const sentLength = typeof sent === 'object' ? sent.size : (sent?.length ?? 0);
+      deadline.set(standstillMs + sentLength / SLOWEST_UPLOAD_BYTES_PER_MS);
       const init = { method, headers, redirect: 'manual', signal: deadline.signal } as const;
-      const response = await deadline.orEnd(fetch(url, text === undefined ? init : { ...init, body: text }));
+      const response = await deadline.orEnd(fetch(url, sent === undefined ? init : { ...init, body: sent }));
       const answer = { isAnswered: true, status: response.status, headers: response.headers } as const;
       try {
         const latest = performance.now() + longestAnswerMs;

@@ -1,4 +1,5 @@
 /** The sign-in to the Tavren cloud, and the client with which the rest of the program uses it. */
+import { existsSync } from 'node:fs';
 import { release } from 'node:os';
 import { AUTH_IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
@@ -30,12 +31,21 @@ export interface CloudSignInOptions {
   version: string;
   env: Record<string, unknown>;
   fetch: Fetch;
+  /** Hears of a sign-out, with the token that ends. Nobody waits for it. */
+  beforeLogout?(jwt: string | null): Promise<void>;
   clock?: Clock;
 }
 
 export type CloudSignIn = ReturnType<typeof createCloudSignIn>;
 
-export function createCloudSignIn({ desktop, version, env, fetch, clock = systemClock }: CloudSignInOptions) {
+export function createCloudSignIn({
+  desktop,
+  version,
+  env,
+  fetch,
+  beforeLogout,
+  clock = systemClock,
+}: CloudSignInOptions) {
   const { keychain, paths } = desktop;
   let url: string | undefined;
   // At the first question, when the log is open for a warning.
@@ -49,6 +59,7 @@ export function createCloudSignIn({ desktop, version, env, fetch, clock = system
   });
 
   const store = new TavrenSessionStore(paths.userData, keychain);
+  const remembered = new RememberedCredentialStore(paths.userData, keychain);
   const runtime = createSignInRuntime({
     auth: createTavrenAuthService({ ask, store: passwordSessionIn(store) }),
     deviceSession: createTavrenDeviceSession({
@@ -63,13 +74,14 @@ export function createCloudSignIn({ desktop, version, env, fetch, clock = system
       store,
       clock,
     }),
-    rememberedCredentials: new RememberedCredentialStore(paths.userData, keychain),
+    rememberedCredentials: remembered,
     mintSurface: createSurfaceSessionClient(ask).mint,
     pushLapse(lapse) {
       for (const { contents } of desktop.windows()) {
         (contents as ContractPushes).send(AUTH_IPC.tavrenSessionLapseEvent, lapse);
       }
     },
+    ...(beforeLogout && { beforeLogout }),
     clock,
   });
   const api = createPlatformApiClient({
@@ -85,10 +97,19 @@ export function createCloudSignIn({ desktop, version, env, fetch, clock = system
   const unfollow = (['focus', 'resume'] as const).map((event) => desktop.on(event, runtime.wake));
 
   let resumption: unknown;
+  /** Until then, what is stored may still become a sign-in: a start takes it up late, and a locked keychain hides it. */
+  let hasSpoken = false;
+  runtime.onJwtChange(() => void (hasSpoken = true));
 
   return {
     api,
+    apiUrl: baseUrl,
     runtime,
+    /** For good. An outage is none. */
+    isSignedOut: (): boolean =>
+      runtime.getCurrentJwt() === null &&
+      !runtime.currentSessionLapse()?.retrying &&
+      (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath))),
     registerChannels(channels: Channels): void {
       registerAuthIpc(channels, runtime);
       registerClaudeIpc(channels);

@@ -33,6 +33,8 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
         supervisor: { nextRequestId: () => 1, sendCommand: async (command: ClientCommand) => answer(command) },
       } as unknown as MailEngine,
       hasAccount: (accountId) => accountId.startsWith('acc:'),
+      isReadable: (accountId) => accountId.startsWith('acc:'),
+      cloudFiles: { has: () => false, fetchBytes: async () => ({ ok: false, reason: 'not_found' }) },
       files: createStagedFiles({ userData, seal: testSeal }),
       letters,
       isShownElsewhere: (draftId) => draftId === 'in-a-window',

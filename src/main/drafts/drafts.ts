@@ -24,6 +24,7 @@ import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { fetchCached, type EngineAttachmentPorts } from '../attachments/engineAttachments.ts';
 import { engineFetchRaw, untilArrived } from '../attachments/engineFetch.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import { hasEnded, isLeftUnsent } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
@@ -55,6 +56,9 @@ export interface DraftsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
   engine: Pick<MailEngine, 'storeKey' | 'supervisor'>;
   hasAccount(accountId: AccountId): boolean;
+  /** Whose files may be passed on: also of accounts that can only be read. */
+  isReadable(accountId: AccountId): boolean;
+  cloudFiles: Pick<CloudFiles, 'fetchBytes' | 'has'>;
   files: StagedFiles;
   letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'tell' | 'wasHandedOver'>;
   /** Whether another window than the one of this page has the draft to itself. */
@@ -78,6 +82,7 @@ export type Drafts = ReturnType<typeof createDrafts>;
 
 export function createDrafts(ports: DraftsPorts) {
   const { desktop, engine, hasAccount, files, letters, isShownElsewhere, outbox, now = Date.now } = ports;
+  const { isReadable, cloudFiles } = ports;
   const { supervisor, storeKey } = engine;
   const { userData } = desktop.paths;
   const startedMs = now();
@@ -224,13 +229,15 @@ export function createDrafts(ports: DraftsPorts) {
       messageId: string,
       wanted: readonly MessageFileRequest[],
     ): Promise<StagedMessageFile[]> {
-      if (!hasAccount(accountId)) return [];
+      if (!isReadable(accountId)) return [];
       const staged: (StagedMessageFile | undefined)[] = [];
       const waiting = wanted.entries();
       const work = async () => {
         for (const [index, { attachmentId, filename, mime }] of waiting) {
           const request = { accountId, messageId, attachmentId, filename, mime };
-          const fetched = await untilArrived(() => fetchCached(messageFiles, request));
+          const fetched = await (cloudFiles.has(request)
+            ? cloudFiles.fetchBytes(request)
+            : untilArrived(() => fetchCached(messageFiles, request)));
           const result = fetched.ok && (await files.stage(filename, mime, fetched.bytes));
           if (result && result.ok) staged[index] = { ...result.file, attachmentId };
         }

@@ -16,6 +16,7 @@ import { detectMime, stagedIntegrity } from '../attachments/fileType.ts';
 import type { Seal } from '../engine/storeKey.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
 import { isLetterFile } from '../files/letterFiles.ts';
+import { createPace } from '../pace.ts';
 
 export const STAGED_FILES_FOLDER = 'composer-files';
 
@@ -23,6 +24,7 @@ export const STAGED_FILES_FOLDER = 'composer-files';
 const LINE_BYTES = 57;
 /** Sealed and encoded at once: whole lines, and a millisecond or two of work. */
 const PIECE_BYTES = LINE_BYTES * 2048;
+const LONGEST_TURN_MS = 5;
 const LENGTH_BYTES = 4;
 const MARK = stagedFileMark('');
 /** A letter with all that fits into it, and one more. What is not ready is read from the disk again. */
@@ -183,6 +185,19 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
         pieces.push(...lines.flatMap((piece, at) => (at === 0 ? [piece] : ['\r\n', piece])));
       }
       return new LongText(pieces);
+    },
+
+    /** The Base64 of a file without its lines; undefined when it is not there. */
+    async base64Of(sha256: string): Promise<Blob | undefined> {
+      const lines = await linesOf(sha256);
+      if (!lines) return undefined;
+      const pace = createPace(LONGEST_TURN_MS);
+      const pieces: Blob[] = [];
+      for (const piece of lines) {
+        pieces.push(new Blob([piece.replaceAll('\r\n', '')]));
+        if (pace.isSpent()) await pace.rest();
+      }
+      return new Blob(pieces);
     },
 
     /** Of a file that was taken in or filled in since the start. */

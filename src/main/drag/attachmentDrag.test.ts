@@ -22,7 +22,7 @@ test('copies that a crash left go at the next start, but none that a program cha
   const kept: string[] = [];
   createAttachmentDrag({
     desktop,
-    accounts: { isWritable: () => true },
+    isReadable: () => true,
     fetchBytes: () => assert.fail(),
     changedCopies: { keep: (path) => void kept.push(basename(path)) },
   }).sweep();

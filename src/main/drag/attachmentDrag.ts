@@ -1,8 +1,8 @@
 /** Files dragged out of a window, put together with the desktop and the accounts. */
 import { chmodSync, existsSync, lstatSync, mkdtempSync, readdirSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
+import type { AccountId } from '../../engine/accounts.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
-import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { ChangedCopies } from '../attachments/changedCopies.ts';
 import { noteCopy, removeCopy, sweepCopies } from '../attachments/givenCopies.ts';
 import { applyQuarantine, applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
@@ -31,18 +31,19 @@ function removeLeftCopies(tempDir: string, keep: (path: string) => void): void {
 
 export interface AttachmentDragPorts {
   desktop: Pick<Desktop, 'paths' | 'platform' | 'startFileDrag'>;
-  accounts: Pick<MailAccounts, 'isWritable'>;
+  /** Whether the user has the account here, be it to read alone. */
+  isReadable(accountId: AccountId): boolean;
   fetchBytes: FetchAttachmentBytes;
   changedCopies: Pick<ChangedCopies, 'keep'>;
 }
 
-export function createAttachmentDrag({ desktop, accounts, fetchBytes, changedCopies }: AttachmentDragPorts) {
+export function createAttachmentDrag({ desktop, isReadable, fetchBytes, changedCopies }: AttachmentDragPorts) {
   const { paths, platform, startFileDrag } = desktop;
   const keep = (path: string) => changedCopies.keep(path);
   let sweeping: NodeJS.Timeout | undefined;
   const stager = new AttachmentDragStager({
     fetchBytes,
-    isAccountOwned: accounts.isWritable,
+    isAccountOwned: isReadable,
     makeStagingDir() {
       const folder = mkdtempSync(join(paths.temp, FOLDER_PREFIX));
       if (platform !== 'win32') chmodSync(folder, 0o700);

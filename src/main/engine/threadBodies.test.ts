@@ -65,7 +65,7 @@ for (const { name, before, after = [], answer, result } of cases) {
         if (stored instanceof Error) throw stored;
         return stored.map(message);
       },
-      isEngineAccount: (accountId) => accountId === 'acc:a',
+      isReadable: (accountId) => accountId === 'acc:a',
       port: () =>
         answer && {
           async sendCommand(command) {

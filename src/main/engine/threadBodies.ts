@@ -20,14 +20,14 @@ const MAX_THREAD_ID_CHARS = 1024;
 export interface ThreadBodiesPorts {
   /** The conversation as the store has it; rejects while no store is open. */
   readThread(threadId: string): Promise<MessageModel[]>;
-  /** Whether the engine holds this account and may write to it. */
-  isEngineAccount(accountId: string): boolean;
+  /** Whether the user has the account here, be it to read alone. */
+  isReadable(accountId: string): boolean;
   port(): Pick<EngineCommandPort, 'sendCommand'> | undefined;
   nextId(): number;
 }
 
 /** The handler never rejects: whatever happens is an answer that the reader can show. */
-export function createEnsureThreadBodiesHandler({ readThread, isEngineAccount, port, nextId }: ThreadBodiesPorts) {
+export function createEnsureThreadBodiesHandler({ readThread, isReadable, port, nextId }: ThreadBodiesPorts) {
   return async (threadId: unknown): Promise<EnsureThreadBodiesResult> => {
     if (typeof threadId !== 'string' || !threadId.trim() || threadId.length > MAX_THREAD_ID_CHARS) {
       return failure('error', 'invalid thread id');
@@ -39,7 +39,7 @@ export function createEnsureThreadBodiesHandler({ readThread, isEngineAccount, p
       return failure('unsupported');
     }
     const accountId = stored[0]?.account_id;
-    if (accountId !== undefined && !isEngineAccount(accountId)) return failure('unsupported');
+    if (accountId !== undefined && !isReadable(accountId)) return failure('unsupported');
     if (stored.length > 0 && stored.every(isComplete)) return { ok: true, fetched: 0, pending: 0 };
     const engine = port();
     if (!engine) return failure('error', 'the mail engine is not running');

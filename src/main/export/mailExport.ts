@@ -3,12 +3,14 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { AppWindow, Desktop } from '../../runtime/desktop.ts';
+import { messageIdFromThreadId } from '../../shared/cloudIds.ts';
 import { engineFetchRaw } from '../attachments/engineFetch.ts';
 import { applyQuarantine, applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import type { MessagePrinting } from '../print/messagePrinting.ts';
-import { engineFetchBytes, isCloudAccount, routeAttachmentBytes } from './attachmentBytes.ts';
+import { engineFetchBytes, routeAttachmentBytes } from './attachmentBytes.ts';
 import { registerExportIpc, registerMessageExportIpc } from './channels.ts';
 import { createExportDialogs } from './exportDialogs.ts';
 
@@ -17,6 +19,7 @@ export interface MailExportPorts {
   engine: Pick<MailEngine, 'supervisor'>;
   mainWindow(): AppWindow | null;
   printing: MessagePrinting;
+  cloudFiles: CloudFiles;
 }
 
 const RESTART_MS = 15_000;
@@ -31,11 +34,11 @@ async function engineReturns(supervisor: MailEngine['supervisor']): Promise<bool
   return false;
 }
 
-export function createMailExport({ desktop, engine, mainWindow, printing }: MailExportPorts) {
+export function createMailExport({ desktop, engine, mainWindow, printing, cloudFiles }: MailExportPorts) {
   const { supervisor } = engine;
   const nextId = () => supervisor.nextRequestId();
   const fromEngine = engineFetchBytes(supervisor, nextId);
-  const fetchBytes = routeAttachmentBytes(() => fromEngine);
+  const fetchBytes = routeAttachmentBytes(() => fromEngine, cloudFiles);
   const dialog = createExportDialogs(desktop.dialogs, () => mainWindow() ?? undefined, desktop.paths);
   return {
     /** The one source of files for whatever leaves the program. */
@@ -46,7 +49,8 @@ export function createMailExport({ desktop, engine, mainWindow, printing }: Mail
         printing,
         fetchBytes,
         async fetchRaw(accountId, messageId) {
-          if (isCloudAccount(accountId)) return { ok: false, reason: 'raw_unavailable_platform' };
+          const isInCloud = messageIdFromThreadId(accountId, messageId) !== null;
+          if (isInCloud) return { ok: false, reason: 'raw_unavailable_platform' };
           return engineFetchRaw(supervisor, nextId, accountId, messageId);
         },
         writeFile: writeForOwner,

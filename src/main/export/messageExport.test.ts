@@ -223,10 +223,14 @@ test('an attachment’s number leads to no other folder', async () => {
   });
 });
 
-test('files come from the engine, and from the cloud for a mailbox that lies there', async () => {
-  const source = routeAttachmentBytes(() => undefined);
-  const ask = (accountId: string) => source({ accountId, messageId: 'm', attachmentId: 'one' });
-  assert.deepEqual([await ask('platform:7'), await ask('acc:me')], [refused('no_cloud'), refused('no_engine')]);
+test('files come from the engine, and from the cloud for a message that only the cloud has', async () => {
+  const cloudFiles = {
+    has: ({ messageId }: { messageId: string }) => messageId.includes('::msg:'),
+    fetchBytes: async () => ({ ok: false, reason: 'no_jwt' }) as const,
+  };
+  const source = routeAttachmentBytes(() => undefined, cloudFiles);
+  const ask = (messageId: string) => source({ accountId: 'platform:7', messageId, attachmentId: 'one' });
+  assert.deepEqual([await ask('platform:7::msg:42'), await ask('m')], [refused('no_jwt'), refused('no_engine')]);
 });
 
 test('without what protects a file on the disk nothing is registered', () => {

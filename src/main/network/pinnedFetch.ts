@@ -101,8 +101,9 @@ function* chainOf(leaf: DetailedPeerCertificate): Iterable<Uint8Array> {
   }
 }
 
-export function bodyBytes(body: unknown): Uint8Array | undefined {
+export function bodyBytes(body: unknown): Uint8Array | Blob | undefined {
   if (body === undefined || body === null) return undefined;
+  if (body instanceof Blob) return body;
   if (typeof body === 'string') return Buffer.from(body);
   if (body instanceof URLSearchParams) return Buffer.from(body.toString());
   if (body instanceof ArrayBuffer) return new Uint8Array(body);

@@ -109,6 +109,9 @@ test('a server with a pinned key gets the request whole, and its answer comes ba
   const posted = await fetchPinned(`${url}/a?b=1#c`, { method: 'post', headers, body: '{"ä":1}' });
   assert.deepEqual([posted.status, await posted.text()], [200, 'hello']);
   assert.equal(await (await fetchPinned(`${url}/moved`, { method: 'POST', headers, body: 'x' })).text(), 'hello');
+  const long = new Blob(Array<string>(3000).fill('0123456789'.repeat(100)));
+  assert.equal((await fetchPinned(`${url}/long`, { method: 'POST', body: long })).status, 200);
+  assert.equal(heard.pop()!.body, await long.text());
   assert.equal((await fetchPinned(`${url}/cookies`)).headers.get('set-cookie'), 'a=1, b=2');
   assert.equal((await fetchPinned(`${url}/none`)).body, null);
   await assert.rejects(fetchPinned(`${url}/odd`), /another protocol/);

@@ -4,14 +4,15 @@
  */
 import type { IncomingMessage } from 'node:http';
 import { request } from 'node:https';
-import { Readable } from 'node:stream';
+import { pipeline, Readable } from 'node:stream';
 import type { ConnectionOptions } from 'node:tls';
 import { systemAuthorities } from './systemAuthorities.ts';
 
 export interface SecureMessage {
   method: string;
   headers: Headers;
-  body?: Uint8Array | undefined;
+  /** A Blob flows: it may be too long to be encrypted at once. */
+  body?: Uint8Array | Blob | undefined;
   signal?: AbortSignal | undefined;
 }
 
@@ -38,7 +39,10 @@ export async function sendSecurely(
       agent: false,
       auth: null,
       method,
-      headers: { ...Object.fromEntries(headers), ...(body && { 'content-length': body.byteLength }) },
+      headers: {
+        ...Object.fromEntries(headers),
+        ...(body && { 'content-length': body instanceof Blob ? body.size : body.byteLength }),
+      },
       timeout: SILENT_MS,
     });
     let response: IncomingMessage | undefined;
@@ -57,7 +61,11 @@ export async function sendSecurely(
       fail(new Error(`${url.hostname} answers in another protocol`));
     });
     // Nothing is written before the server has shown who it is.
-    sending.on('socket', (socket) => socket.once('secureConnect', () => sending.end(body)));
+    const write = () => {
+      if (!(body instanceof Blob)) sending.end(body);
+      else pipeline(body.stream(), sending, () => {});
+    };
+    sending.on('socket', (socket) => socket.once('secureConnect', write));
     sending.on('response', (incoming) => {
       response = incoming;
       incoming.on('error', () => {});

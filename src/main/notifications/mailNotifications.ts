@@ -1,6 +1,7 @@
 /** Notifications as the running application has them: with its window, its settings and what its pages say of mutes and VIPs. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { ThreadHeader } from '../../engine/mail.ts';
 import type { AppWindow, Desktop, Unsubscribe } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
@@ -20,6 +21,8 @@ export interface MailNotificationPorts {
   viewPrefs: ViewPrefs;
   mainWindow: Pick<MainWindow, 'current' | 'show'>;
 }
+
+export type MailNotifications = ReturnType<typeof createMailNotifications>;
 
 export function createMailNotifications({ desktop, engine, settings, viewPrefs, mainWindow }: MailNotificationPorts) {
   const prefs = new NotificationPrefsStore(settings);
@@ -51,6 +54,9 @@ export function createMailNotifications({ desktop, engine, settings, viewPrefs, 
       service.resetBadge();
       return window.on('focus', () => service.resetBadge());
     },
+    handleReadThroughArrivals: (accountId: AccountId, headers: readonly ThreadHeader[]) =>
+      service.handleReadThroughArrivals(accountId, headers),
+    forgetReadThrough: (accountId: AccountId) => service.forgetReadThrough(accountId),
     stop(): void {
       detach();
       service.resetBadge();

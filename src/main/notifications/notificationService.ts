@@ -80,6 +80,11 @@ export class NotificationService {
     this.#announce(shouldNotifyArrivals(arrivals, prefs, this.#hour(), this.#gates), prefs);
   }
 
+  /** The engine reads the mailbox now, and tells of its new mail itself. */
+  forgetReadThrough(accountId: AccountId): void {
+    this.#arrivals.forget(accountId);
+  }
+
   resetBadge(): void {
     this.#unread.clear();
     this.#showCount();

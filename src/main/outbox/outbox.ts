@@ -14,13 +14,13 @@ import {
 import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
-import { DOUBTS } from '../../shared/sending/sendOutcome.ts';
+import { DOUBTS, keptReason, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { Seal } from '../engine/storeKey.ts';
 import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { createSealedFolder } from '../files/sealedFolder.ts';
 import type { Letters } from '../letters/letters.ts';
-import { table } from '../schemas.ts';
+import type { WrittenPlatformSend } from '../sending/platformSend.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { filesOf, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
 import { OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
@@ -40,6 +40,8 @@ export interface OutboxPorts {
   letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'wasHandedOver'>;
   /** Whether the message lies in Trash; false when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
+  /** To Tavren. Without that the letters of its mailboxes wait. */
+  isSignedIn(): boolean;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
   /** The user's yes to this letter holds no longer. */
@@ -67,16 +69,18 @@ export function createOutbox(ports: OutboxPorts) {
   );
   /** When this process heard that a letter is being sent. */
   const begunMs = new Map<string, number>();
+  /** Letters that are tried again, though an earlier try may have sent them. */
+  const inDoubt = new Set<string>();
 
   /** The latest version of each draft. */
   const latest = new Map<string, number>();
 
   const isOfDraft = (accountId: AccountId, draftId: string) => (item: OutboxItem) =>
-    item.rail === 'native' && item.accountId === accountId && item.draftId === draftId;
+    item.accountId === accountId && item.draftId === draftId;
 
   /** The program or the window that was sending it has died. */
-  function isInterrupted({ id, status, rail, accountId, draftId }: OutboxItem): boolean {
-    if (status !== 'sending' || (rail === 'native' && letters.isLeaving(accountId, draftId))) return false;
+  function isInterrupted({ id, status, accountId, draftId }: OutboxItem): boolean {
+    if (status !== 'sending' || letters.isLeaving(accountId, draftId)) return false;
     return !(now() - (begunMs.get(id) ?? -Infinity) < SEND_BEGINS_WITHIN_MS);
   }
 
@@ -104,7 +108,8 @@ export function createOutbox(ports: OutboxPorts) {
 
   async function enqueue(request: unknown): Promise<OutboxEnqueueResult> {
     const letter = parseOutboxEnqueueRequest(request);
-    const { accountId, draftId, rfc822 } = letter;
+    const { accountId, rfc822 } = letter;
+    const draftId = letter.rail === 'native' ? letter.draftId : letter.id;
     if (typeof rfc822 === 'string' && (await fillStagedFiles(rfc822)) === null) {
       return { items: list(), refused: 'file_missing' };
     }
@@ -129,12 +134,7 @@ export function createOutbox(ports: OutboxPorts) {
   const isLeaving = (id: unknown): boolean =>
     store
       .readRows()
-      .some(
-        (row) =>
-          row.id === id &&
-          row.rail === 'native' &&
-          letters.refusalOf('discard', row.accountId, row.draftId) !== undefined,
-      );
+      .some((row) => row.id === id && letters.refusalOf('discard', row.accountId, row.draftId) !== undefined);
 
   /** For what is done beside a send, which must not fail with it. */
   function attempt(what: string, work: () => void): void {
@@ -158,7 +158,8 @@ export function createOutbox(ports: OutboxPorts) {
       const row = store.readRows().find(isOfDraft(accountId, draftId));
       // What was written since is no longer what waits here.
       if (!row || row.isOutdated) return undefined;
-      return row.status === 'uncertain' ? 'uncertain' : 'in_outbox';
+      const isInDoubt = row.status === 'uncertain' || (isInterrupted(row) && mayHaveLeft(row));
+      return isInDoubt ? 'uncertain' : 'in_outbox';
     } catch {
       return undefined;
     }
@@ -175,21 +176,20 @@ export function createOutbox(ports: OutboxPorts) {
     completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string } {
       const { data: fields } = CONFIRM_REQUEST.safeParse(request);
       if (!fields) return { ok: true, request };
-      const { rail, operationId, send } = fields;
+      const { rail, operationId } = fields;
       try {
         const item = store.get(operationId);
         if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
         if (item.isOutdated) return { ok: false, reason: DRAFT_CHANGED };
-        const { accountId, draftId, fromIdentity, rfc822, html, text } = item;
+        // Nobody is asked about what could not be sent afterwards.
+        if (rail === 'platform' && !ports.isSignedIn()) return { ok: false, reason: 'no_jwt' };
+        const { accountId, draftId, fromIdentity, rfc822 } = item;
         const [, header] = /^Message-ID: *(.*?)\r?$/im.exec(headOf(rfc822)) ?? [];
         if (header && ports.isInTrash(accountId, header)) {
           outdate(item.id);
           return { ok: false, reason: DRAFT_CHANGED };
         }
-        const letter =
-          rail === 'native'
-            ? { accountId, draftId, fromIdentity, rfc822 }
-            : { send: { ...table.parse(send), html, ...(text && { text }) } };
+        const letter = rail === 'native' ? { accountId, draftId, fromIdentity, rfc822 } : { send: cloudLetterOf(item) };
         return { ok: true, request: { ...fields, ...letter } };
       } catch (error) {
         if (error instanceof OutboxUnreadableError) return { ok: false, reason: 'outbox_unreadable' };
@@ -202,7 +202,7 @@ export function createOutbox(ports: OutboxPorts) {
       attempt('a letter that was changed could not be marked', () => {
         latest.set(draftLockKey(accountId, draftId), version);
         for (const row of store.readRows()) {
-          if (row.rail !== 'native' || row.draftId !== draftId || row.isOutdated) continue;
+          if (row.draftId !== draftId || row.isOutdated) continue;
           const isSame = row.version === undefined ? version <= row.createdAt : version === row.version;
           // It must not leave from one mailbox while it is written on in another.
           if (!isSame || row.accountId !== accountId) outdate(row.id);
@@ -235,6 +235,39 @@ export function createOutbox(ports: OutboxPorts) {
       });
     },
 
+    /**
+     * A letter begins to leave through the cloud, where nobody keeps a record for this computer: should the program die now,
+     * it lies here with all its words, as one that may have arrived.
+     */
+    keepLeaving(operationId: string, { from, ...letter }: WrittenPlatformSend, isFromHere: boolean): void {
+      attempt('a send could not be marked', () => {
+        if (isFromHere) return void updateStatus({ id: operationId, status: 'sending' });
+        const { status } = store.readRows().find(({ id }) => id === operationId) ?? {};
+        if (status === 'uncertain') inDoubt.add(operationId);
+        const item = { ...letter, id: operationId, rail: 'platform', fromIdentity: from };
+        const version = latest.get(draftLockKey(letter.accountId, operationId));
+        begunMs.set(operationId, now());
+        const { refused } = store.enqueue(item, version, 'sending');
+        if (refused) console.warn(`[tavren-mail][outbox] a letter leaves without a record: ${refused}`);
+      });
+    },
+
+    /** Also where its page is gone, which would say the same. */
+    settle(operationId: string, outcome: SendOutcome, isFromHere: boolean): void {
+      const wasInDoubt = inDoubt.delete(operationId);
+      // It has ended, and was taken out with its draft.
+      if (outcome.fate === 'sent') return;
+      attempt('the outcome of a send could not be noted', () => {
+        const error = keptReason(outcome);
+        if (outcome.fate === 'uncertain') updateStatus({ id: operationId, status: 'uncertain', error });
+        else if (outcome.fate === 'unreached') updateStatus({ id: operationId, status: 'queued', error });
+        else if (isFromHere) updateStatus({ id: operationId, status: 'failed', error });
+        // That this try sent nothing says nothing of the one before.
+        else if (wasInDoubt) updateStatus({ id: operationId, status: 'uncertain', error: DOUBTS.noAnswer });
+        else remove(operationId);
+      });
+    },
+
     /** The mailbox was removed from this device, and its letters with it. */
     forgetAccount(accountId: AccountId): void {
       attempt('letters of a removed mailbox stay in the outbox', () => {
@@ -254,5 +287,23 @@ export function createOutbox(ports: OutboxPorts) {
       });
       channels.handle(IPC.outboxRemove, (_event, id) => (isLeaving(id) ? store.list() : remove(id)));
     },
+  };
+}
+
+/** Field by field what was confirmed the first time: one that was absent stays so. */
+function cloudLetterOf(item: OutboxItem) {
+  const { accountId, fromIdentity, to, cc, bcc, subject, html, text, inReplyTo, references, attachments } = item;
+  return {
+    accountId,
+    ...(fromIdentity && { from: fromIdentity }),
+    to,
+    cc,
+    bcc,
+    subject,
+    ...(html && { html }),
+    ...(text && { text }),
+    ...(inReplyTo && { inReplyTo }),
+    references,
+    attachments,
   };
 }

@@ -35,9 +35,9 @@ export interface OutboxRow extends OutboxItem {
 
 const STAGED_FILES = /tavren-staged-file:([0-9a-f]{64})/g;
 
-export const filesOf = ({ rfc822, attachments, letter }: OutboxRow): string[] =>
+export const filesOf = ({ rfc822, html, attachments, letter }: OutboxRow): string[] =>
   letter?.files ??
-  [rfc822, ...attachments.map(({ base64 }) => base64)].flatMap((text) =>
+  [rfc822, html, ...attachments.map(({ base64 }) => base64)].flatMap((text) =>
     Array.from(text.matchAll(STAGED_FILES), ([, sha256]) => sha256!),
   );
 
@@ -99,6 +99,8 @@ export function sanitizeItem(
     ok: true,
     row: {
       ...fields,
+      // The cloud knows no drafts: the letter goes by its operation, which is named after its draft.
+      draftId: data.rail === 'platform' ? data.id : data.draftId,
       attachments,
       createdAt: data.createdAt ?? now,
       ...(reason && { error: reason }),

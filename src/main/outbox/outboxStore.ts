@@ -10,6 +10,7 @@ import {
   type OutboxEnqueueResult,
   type OutboxItem,
   type OutboxRefusal,
+  type OutboxStatus,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
 import { isOneOf } from '../../../bridge/values.ts';
@@ -98,11 +99,11 @@ export class OutboxStore {
     return row ? this.#withText(row) : null;
   }
 
-  enqueue(input: LetterFields, version?: number): OutboxEnqueueResult {
+  enqueue(input: LetterFields, version?: number, status: OutboxStatus = 'queued'): OutboxEnqueueResult {
     refuseDuringErase();
     const { rows, quarantined } = this.read();
     const refuse = (refused: OutboxRefusal) => ({ items: shown(rows), refused });
-    const fresh = { status: 'queued', createdAt: this.#now(), attempts: 0, nextAttemptAt: 0, version };
+    const fresh = { status, createdAt: this.#now(), attempts: 0, nextAttemptAt: 0, version };
     const candidate = sanitizeItem({ ...input, id: idOf(input.id) || newId(), ...fresh }, this.#now());
     if (!candidate.ok) return refuse(candidate.reason);
     const { rfc822, html, text, ...item } = candidate.row;

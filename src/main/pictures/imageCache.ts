@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FetchRemoteImageResult } from '../../../bridge/remote.ts';
-import { isFetchableImageUrl, normaliseProxyUrl } from './blockedHosts.ts';
+import { isFetchableImageUrl, normaliseProxyUrl } from './pictureAddresses.ts';
 import { fetchRemoteImageAsDataUri, type RemoteImageProxyDeps } from './imageProxy.ts';
 
 /** None of them ever fails for its caller. */

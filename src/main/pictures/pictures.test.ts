@@ -5,10 +5,11 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import { isBlockedHost, isFetchableImageUrl } from './blockedHosts.ts';
-import { createGuardedFetch } from './guardedFetch.ts';
+import { isBlockedHost } from '../network/blockedHosts.ts';
+import { createGuardedFetch } from '../network/guardedFetch.ts';
 import { createDiskRemoteImageCache, fetchRemoteImageCached } from './imageCache.ts';
 import { fetchRemoteImageAsDataUri, type ProxyFetch } from './imageProxy.ts';
+import { isFetchableImageUrl } from './pictureAddresses.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a0000', 'hex');
 const PICTURE = `data:image/png;base64,${PNG.toString('base64')}`;

@@ -254,8 +254,8 @@ export class LiveReaderHost {
 
   async getThreadMessagesForAccount(accountId: AccountId, threadId: string): Promise<MessageModel[]> {
     if (!isFilledText(accountId)) return [];
-    if (!this.#live) throw this.#noSource();
-    const { reader } = this.#live;
+    const reader = this.#goLive(accountId)?.reader;
+    if (!reader) throw this.#noSource();
     return this.#timed('getThreadMessagesForAccount', () => reader.getThreadMessagesForAccount(accountId, threadId));
   }
 

@@ -23,6 +23,10 @@ export interface MailReaderPorts {
   env: NodeJS.ProcessEnv;
   engine: Pick<MailEngine, 'storeKey' | 'storePath' | 'supervisor'>;
   accounts: Pick<MailAccounts, 'allIds' | 'ids' | 'isWritable'>;
+  /** Whose messages the engine may be asked for: also of accounts that can only be read. */
+  isReadable(accountId: AccountId): boolean;
+  /** Of a mailbox in the cloud: whether the engine has read it. */
+  isServedHere(accountId: AccountId): boolean;
   /** Whether this process is sending the draft at this moment. */
   isSendInFlight(accountId: AccountId, draftId: string): boolean;
   /** For searches by meaning. */
@@ -31,7 +35,15 @@ export interface MailReaderPorts {
 
 export type MailReader = ReturnType<typeof createMailReader>;
 
-export function createMailReader({ env, engine, accounts, isSendInFlight, meaning }: MailReaderPorts) {
+export function createMailReader({
+  env,
+  engine,
+  accounts,
+  isReadable,
+  isServedHere,
+  isSendInFlight,
+  meaning,
+}: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
   const serverSearch = createProviderServerSearch(runningEngine);
@@ -53,7 +65,7 @@ export function createMailReader({ env, engine, accounts, isSendInFlight, meanin
       daemonDbPath: storePath,
       firstAccountId: () => accounts.ids()[0],
       readerOptions: { keyring: storeKey },
-      isEngineKnownAccount: accounts.isWritable,
+      isEngineKnownAccount: (accountId) => accounts.isWritable(accountId) || isServedHere(accountId),
       listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
       isSendInFlight,
       async sentBySchedule() {
@@ -67,6 +79,7 @@ export function createMailReader({ env, engine, accounts, isSendInFlight, meanin
   }
 
   return {
+    store: (): LiveReaderHost => (host ??= createHost()),
     /** The engine has begun a new store. */
     reopen: () => host?.reopen(),
     close: () => host?.close(),
@@ -99,7 +112,7 @@ export function createMailReader({ env, engine, accounts, isSendInFlight, meanin
       registerEngineReadChannels(channels, runningEngine);
       const ensureThreadBodies = createEnsureThreadBodiesHandler({
         readThread: (threadId) => reader.getThreadMessages(threadId),
-        isEngineAccount: accounts.isWritable,
+        isReadable,
         port: runningEngine,
         nextId: () => supervisor.nextRequestId(),
       });

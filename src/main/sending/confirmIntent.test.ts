@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
-import { parsePlatformSendRequest } from './platformSend.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { createConfirmIntentHandler, type ConfirmIntentDeps } from './confirmIntent.ts';
@@ -24,10 +23,9 @@ function setUp(overrides: Partial<ConfirmIntentDeps> = {}) {
     gate,
     ledger,
     serializer: new ConfirmDialogSerializer(),
-    parsePlatformSend: parsePlatformSendRequest,
     describeAccount: () => 'ann@one.test',
     fillStagedFiles: async (text) => text,
-    sizeOfStagedFile: () => 4,
+    stagedFiles: { sizeOf: () => 4, base64Of: async () => undefined },
     async confirm(prompt) {
       asked.push(prompt);
       return true;

@@ -20,11 +20,11 @@ import { mailboxLabel as shown, parseRfc822Headers } from '../../shared/sending/
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
 import { letterName, table } from '../schemas.ts';
 import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
+import { type CloudLetterFiles, completeCloudLetter } from './cloudLetter.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSendLedger.ts';
 import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
-import type { PlatformSendResult } from './platformSend.ts';
 
 export interface ConfirmOptions {
   /** In epoch milliseconds. */
@@ -38,14 +38,13 @@ export interface ConfirmIntentDeps {
   ledger: Pick<ConfirmedSendLedger, 'put' | 'take' | 'takeHeld'>;
   /** Shared by everything that asks the user for a consent. */
   serializer: ConfirmDialogSerializer;
-  parsePlatformSend(send: unknown): PlatformSendResult;
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
   /** Whether the calendar invites the guests of an event with this organiser. Undefined while nobody knows. */
   invitesGuests?(accountId: string, organizer: string | null): boolean | undefined;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
-  sizeOfStagedFile(sha256: string): number | undefined;
+  stagedFiles: CloudLetterFiles;
   /** True only when the user chose the confirm button. */
   confirm(prompt: SendConfirmPrompt, options: ConfirmOptions): Promise<boolean>;
   inform(prompt: SendConfirmPrompt): Promise<void>;
@@ -96,7 +95,7 @@ interface Asked {
   prompt: SendConfirmPrompt;
   /** How many recipients it has, for the audit. */
   counts: string;
-  confirmed?: Pick<ConfirmedSend, 'native' | 'sendAt' | 'resend'>;
+  confirmed?: Pick<ConfirmedSend, 'native' | 'platform' | 'sendAt' | 'resend'>;
 }
 
 type Reading = { ok: true; asked: Asked } | { ok: false; reason: string; notice?: SendConfirmPrompt };
@@ -151,7 +150,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       sendAs: fromIdentity,
       subject,
       attachments: names,
-      attachmentBytes: attachedBytes(rfc822, names.length, deps.sizeOfStagedFile),
+      attachmentBytes: attachedBytes(rfc822, names.length, deps.stagedFiles.sizeOf),
       isReply,
     });
     const confirmed = { native, ...later };
@@ -161,11 +160,15 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     };
   }
 
-  function readPlatform(request: Record<string, unknown>, source: SendSource): Reading {
-    const parsed = deps.parsePlatformSend(request['send']);
-    if (!parsed.ok) return refuse(parsed.reason);
-    const { sendRequest } = parsed;
-    const { accountId, from, subject = '', to, cc, bcc, inReplyTo = '', attachments = [] } = sendRequest;
+  async function readPlatform(
+    request: Record<string, unknown>,
+    source: SendSource,
+    operationId: string,
+  ): Promise<Reading> {
+    const read = await completeCloudLetter({ ...table.parse(request['send']), operationId }, deps.stagedFiles);
+    if (!read.ok) return refuse(read.reason);
+    const { written, filled, fileBytes } = read;
+    const { accountId, from, subject = '', to, cc, bcc, inReplyTo = '', attachments = [] } = written;
     if (!accountId || to.length + cc.length + bcc.length === 0) return BAD_REQUEST;
     const hidden = hiddenRecipients({ to, cc, bcc });
     if (hidden) return hidden;
@@ -178,10 +181,11 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       sendAs: '',
       subject,
       attachments: attachments.map(({ filename }) => filename),
-      attachmentBytes: attachments.reduce((sum, { base64 }) => sum + Buffer.byteLength(base64, 'base64'), 0),
+      attachmentBytes: fileBytes,
       isReply: inReplyTo.trim() !== '',
     });
-    return { ok: true, asked: { bind: platformSendBind(sendRequest), prompt, counts: countsOf(sendRequest) } };
+    const confirmed = { platform: filled };
+    return { ok: true, asked: { bind: platformSendBind(written), prompt, counts: countsOf(written), confirmed } };
   }
 
   function readCalendar(request: Record<string, unknown>): Reading {
@@ -237,7 +241,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
 
     const read = {
       native: () => readNative(fields, source),
-      platform: () => readPlatform(fields, source),
+      platform: () => readPlatform(fields, source, operationId),
       calendar_write: () => readCalendar(fields),
       resend: () => readResend(fields, source, operationId),
     };
@@ -264,11 +268,12 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       return grant(held.heldUntil);
     }
 
-    const { native } = confirmed ?? {};
+    const { native, platform } = confirmed ?? {};
+    const letter = native ?? (platform && { accountId: platform.accountId, draftId: operationId });
     const box = await serializer
       .runInTurn(operationId, async () => {
         // Much may have happened while other questions were answered.
-        if (signal?.aborted || !isWanted() || (native && deps.hasEnded?.(native.accountId, native.draftId)))
+        if (signal?.aborted || !isWanted() || (letter && deps.hasEnded?.(letter.accountId, letter.draftId)))
           return undefined;
         return deps.confirm(prompt, { ...(deadline !== undefined && { deadline }), ...(signal && { signal }) });
       })

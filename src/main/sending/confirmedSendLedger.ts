@@ -6,6 +6,7 @@ import type { LongText } from '../../engine/longText.ts';
 import type { SendSource } from '../../shared/sending/dialogText.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import type { NativePayload } from './digests.ts';
+import type { PlatformSendRequest } from './platformSend.ts';
 
 /** Counted from the first hold. */
 export const HELD_SEND_CONSENT_TTL_MS = 24 * 60 * 60 * 1000;
@@ -24,6 +25,7 @@ export interface ConfirmedSend {
   /** The token's own end. All times are in epoch milliseconds. */
   expiresAt: number;
   native?: NativeSend;
+  platform?: PlatformSendRequest;
   /** For a message that was confirmed for later. */
   sendAt?: number;
   resend?: ResendSendFields;
@@ -32,7 +34,7 @@ export interface ConfirmedSend {
 }
 
 /** The message itself is not kept for a day: whoever tries again brings it along, and its digest has to fit. */
-export type HeldConsent = Omit<ConfirmedSend, 'native'> & { heldUntil: number };
+export type HeldConsent = Omit<ConfirmedSend, 'native' | 'platform'> & { heldUntil: number };
 
 export class ConfirmedSendLedger {
   readonly #sends = new Map<string, ConfirmedSend>();
@@ -55,7 +57,7 @@ export class ConfirmedSendLedger {
   }
 
   /** False for what only a new question may allow. */
-  holdForReplay({ native: _message, ...send }: ConfirmedSend): boolean {
+  holdForReplay({ native: _message, platform: _letter, ...send }: ConfirmedSend): boolean {
     const isByHand = send.source === 'composer' || send.source === 'outbox';
     if (!isByHand || (send.rail !== 'native' && send.rail !== 'platform')) return false;
     const heldUntil = send.heldUntil ?? this.#now() + HELD_SEND_CONSENT_TTL_MS;

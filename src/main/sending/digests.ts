@@ -7,7 +7,7 @@ import { piecesOf, type LongText } from '../../engine/longText.ts';
 import type { CanonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import { createPace } from '../pace.ts';
-import type { PlatformSendRequest } from './platformSend.ts';
+import type { WrittenPlatformSend } from './platformSend.ts';
 
 /** Hashed at once; a large message takes several turns, and between them the main process answers others. */
 const PIECE_CHARS = 1024 * 1024;
@@ -56,7 +56,15 @@ export interface NativePayload {
 export const nativeSendBind = ({ accountId, draftId, fromIdentity, sha256 }: NativePayload, sendAt?: number): string =>
   bind('native', { accountId, draftId, fromIdentity, sha256, sendAt });
 
-export const platformSendBind = (send: PlatformSendRequest): string => bind('platform', { send });
+/** The mark of a file has the digest of its content. */
+export const platformSendBind = (send: WrittenPlatformSend): string => bind('platform', { send });
+
+/**
+ * By it the cloud knows a letter that it was given before. It follows from the letter alone: another try has the same, and
+ * other words have another.
+ */
+export const platformSendKey = (operationId: string, { idempotencyKey: _, ...letter }: WrittenPlatformSend): string =>
+  sha256Hex(canonicalJson({ operationId, letter }));
 
 export const calendarWriteBind = (write: CanonicalCalendarWrite): string => bind('calendar_write', { write });
 

@@ -8,12 +8,14 @@ import {
   attachmentsRejectedReason,
   planAttachmentBudget,
 } from '../../shared/compose/attachmentBudget.ts';
+import { base64Length, digestInMark } from '../../shared/compose/stagedFiles.ts';
+import type { FlowingText } from '../auth/flowingText.ts';
 import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 
 export interface PlatformSendAttachment {
   filename: string;
   mimeType: string;
-  base64: string;
+  base64: string | FlowingText;
 }
 
 export interface PlatformSendRequest {
@@ -26,7 +28,7 @@ export interface PlatformSendRequest {
   bcc: string[];
   references: string[];
   subject?: string;
-  html?: string;
+  html?: string | FlowingText;
   text?: string;
   inReplyTo?: string;
   attachments?: PlatformSendAttachment[];
@@ -34,13 +36,23 @@ export interface PlatformSendRequest {
   idempotencyKey?: string;
 }
 
+/** As somebody wrote it: marks may stand in it for files. */
+export interface WrittenPlatformSend extends PlatformSendRequest {
+  html?: string;
+  attachments?: WrittenAttachment[];
+}
+
+interface WrittenAttachment extends PlatformSendAttachment {
+  base64: string;
+}
+
 export interface PlatformSendExclusion {
   filename: string;
   reason: 'malformed' | AttachmentExclusionReason;
 }
 
-export type PlatformSendResult =
-  | { ok: true; sendRequest: PlatformSendRequest; operationId: string; intentToken: string }
+export type ParsedPlatformSendRequest =
+  | { ok: true; sendRequest: WrittenPlatformSend; operationId: string; intentToken: string }
   | { ok: false; reason: string; excluded: PlatformSendExclusion[] };
 
 const text = z.string().catch('');
@@ -65,29 +77,44 @@ const REQUEST = lenientObject({
   intentToken: text,
 });
 
-export function parsePlatformSendAttachmentsDetailed(value: unknown): {
-  attachments: PlatformSendAttachment[];
+/** Of a staged file, in bytes; undefined for one that was neither taken in nor filled in since the start. */
+type SizeOfFile = (sha256: string) => number | undefined;
+
+/** Undefined for what is no mark, too. */
+export function sizeBehindMark({ base64 }: WrittenAttachment, sizeOf: SizeOfFile): number | undefined {
+  const sha256 = digestInMark(base64);
+  return sha256 === undefined ? undefined : sizeOf(sha256);
+}
+
+export function parsePlatformSendAttachmentsDetailed(
+  value: unknown,
+  sizeOf: SizeOfFile = () => undefined,
+): {
+  attachments: WrittenAttachment[];
   excluded: PlatformSendExclusion[];
 } {
-  const files: PlatformSendAttachment[] = [];
+  const files: WrittenAttachment[] = [];
   const excluded: PlatformSendExclusion[] = [];
   for (const { filename, mimeType, base64 } of FILES.parse(value)) {
     if (!filename || !base64) excluded.push({ filename, reason: 'malformed' });
     else files.push({ filename, mimeType: mimeType || 'application/octet-stream', base64 });
   }
   const plan = planAttachmentBudget(
-    files.map(({ filename, base64 }) => ({ name: filename, b64Length: base64.length })),
+    files.map((file) => {
+      const sizeBytes = sizeBehindMark(file, sizeOf);
+      return { name: file.filename, b64Length: sizeBytes ? base64Length(sizeBytes) : file.base64.length };
+    }),
   );
   excluded.push(...plan.excluded.map(({ name, reason }) => ({ filename: name, reason })));
   return { attachments: plan.acceptedIndexes.map((index) => files[index]!), excluded };
 }
 
-export const parsePlatformSendAttachments = (value: unknown): PlatformSendAttachment[] =>
+export const parsePlatformSendAttachments = (value: unknown): WrittenAttachment[] =>
   parsePlatformSendAttachmentsDetailed(value).attachments;
 
-export function parsePlatformSendRequest(payload: unknown): PlatformSendResult {
+export function parsePlatformSendRequest(payload: unknown, sizeOf?: SizeOfFile): ParsedPlatformSendRequest {
   const { attachments: files, operationId, intentToken, ...letter } = REQUEST.parse(payload);
-  const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
+  const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files, sizeOf);
   if (excluded.length > 0) {
     return { ok: false, reason: attachmentsRejectedReason(excluded.map(({ filename }) => filename)), excluded };
   }

@@ -28,6 +28,7 @@ const JOB = {
   rfc822: MESSAGE,
 };
 
+const NO_FILES = { sizeOf: () => undefined, base64Of: async () => undefined };
 type Answer = object | Error;
 
 /** An engine that agrees to everything, unless `answers` say otherwise. */
@@ -59,7 +60,9 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
       return { response: state.response, checkboxChecked: false };
     },
     fillStagedFiles: async (text) => text,
-    sizeOfStagedFile: () => undefined,
+    stagedFiles: NO_FILES,
+    sendThroughCloud: async () => assert.fail(),
+    outbox: { keepLeaving() {}, settle() {} },
     letters,
     ledger: new ConfirmedSendLedger(),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),

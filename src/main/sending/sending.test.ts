@@ -55,7 +55,9 @@ function setUp(execute: Execute = async () => null) {
       return { response: engine.response, checkboxChecked: false };
     },
     fillStagedFiles: async (text) => text,
-    sizeOfStagedFile: () => undefined,
+    stagedFiles: NO_FILES,
+    sendThroughCloud: async () => assert.fail(),
+    outbox: { keepLeaving() {}, settle() {} },
     letters: {
       ...letters,
       end(accountId, draftId) {
@@ -91,6 +93,8 @@ function setUp(execute: Execute = async () => null) {
     });
   return { emitFromPage, letters, engine, frames, boxes, ended, confirm, send };
 }
+
+const NO_FILES = { sizeOf: () => undefined, base64Of: async () => undefined };
 
 const text = (draftId: string) => `To: bob@two.test\r\nSubject: ${draftId}\r\n\r\nText\r\n`;
 const refused = (rejectedReason: string, engineMessage?: string) =>

@@ -2,22 +2,25 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
 import { preloadSendGate } from '../../../bridge/gates.ts';
+import type { PlatformSendResult } from '../../../bridge/cloud.ts';
 import type { SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { LongText } from '../../engine/longText.ts';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
-import { parsePlatformSendRequest } from './platformSend.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
+import { table } from '../schemas.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
+import { type CloudLetterFiles, readCloudLetter } from './cloudLetter.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
 import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { createConfirmIntentHandler, type ConfirmIntentDeps, type ConfirmOptions } from './confirmIntent.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
+import { createLivePlatformSendHandler, type LivePlatformSendDeps } from './livePlatformSend.ts';
 import { registerSendResolveIpc } from './resolveSend.ts';
 import { SavedSendLedger } from './savedSendLedger.ts';
 import { createRescheduleHandler, createScheduleSendHandler, registerScheduledSendIpc } from './scheduledSends.ts';
@@ -38,7 +41,11 @@ export interface SendingPorts {
   showBox: ShowAbortableBox;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
-  sizeOfStagedFile(sha256: string): number | undefined;
+  stagedFiles: CloudLetterFiles;
+  /** Of the client of the cloud. */
+  sendThroughCloud: LivePlatformSendDeps['send'];
+  /** Keeps letters for the cloud while nobody knows their fate. */
+  outbox: LivePlatformSendDeps['outbox'];
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?(accountId: string, draftId: string, source: ConfirmedSend['source']): Promise<void>;
   readJournal(): Promise<ListUnfiledSendsResult>;
@@ -57,7 +64,7 @@ export function createSending(ports: SendingPorts) {
     describeAccount,
     showBox,
     fillStagedFiles,
-    sizeOfStagedFile,
+    stagedFiles,
     beforeHandOver,
     letters,
     ledger,
@@ -67,7 +74,7 @@ export function createSending(ports: SendingPorts) {
   const gate = new IntentNonceStore();
   const serializer = new ConfirmDialogSerializer();
   const saved = new SavedSendLedger();
-  const underWay = new Set<Promise<SendDraftResult>>();
+  const underWay = new Set<Promise<unknown>>();
   const engine = () => (supervisor.status().phase === 'running' ? supervisor : null);
 
   async function confirm(
@@ -84,11 +91,10 @@ export function createSending(ports: SendingPorts) {
     gate,
     ledger,
     serializer,
-    parsePlatformSend: parsePlatformSendRequest,
     describeAccount,
     invitesGuests: ports.invitesGuests,
     fillStagedFiles,
-    sizeOfStagedFile,
+    stagedFiles,
     confirm,
     hasEnded: (accountId, draftId) => hasEnded(letters.stateOf(accountId, draftId)),
     async inform({ title, message, detail }) {
@@ -105,15 +111,35 @@ export function createSending(ports: SendingPorts) {
     beforeHandOver,
     saved,
   });
+  const sendThroughCloud = createLivePlatformSendHandler({
+    gate,
+    ledger,
+    letters,
+    send: ports.sendThroughCloud,
+    read: (payload) => readCloudLetter(payload, stagedFiles),
+    outbox: ports.outbox,
+  });
   const schedule = createScheduleSendHandler({ gate, ledger, letters, engine, hasAccount });
+
+  function untilSettled<Answer>(send: Promise<Answer>): Promise<Answer> {
+    const leaving = send.finally(() => underWay.delete(leaving));
+    underWay.add(leaving);
+    return leaving;
+  }
 
   async function sendDraft(request: SendDraftRequest): Promise<SendDraftResult> {
     const decision = preloadSendGate(request);
     if (!decision.forward) return decision.result;
     if (supervisor.status().phase !== 'running') return rejectSendDraftWithoutEngine(request, { gate, ledger });
-    const leaving = sendThroughEngine(request).finally(() => underWay.delete(leaving));
-    underWay.add(leaving);
-    return leaving;
+    return untilSettled(sendThroughEngine(request));
+  }
+
+  /** A letter of the outbox is only named. */
+  async function platformSend(request: unknown): Promise<PlatformSendResult> {
+    const completed = completeRequest({ ...table.parse(request), rail: 'platform' });
+    if (!completed.ok) return { ...completed, phase: 'local_refusal' };
+    const { send, ...fields } = table.parse(completed.request);
+    return untilSettled(sendThroughCloud({ ...fields, ...table.parse(send) }));
   }
 
   return {
@@ -137,6 +163,7 @@ export function createSending(ports: SendingPorts) {
         return confirmIntent(completed.request, isWanted, asker.signal).finally(stopWatching);
       });
       channels.handle(IPC.sendDraft, (_event, request) => sendDraft(request as SendDraftRequest));
+      channels.handle(IPC.platformSend, (_event, request) => platformSend(request));
       const reschedule = createRescheduleHandler({ engine, confirm: confirmIntent, schedule });
       registerScheduledSendIpc(channels, { schedule, reschedule, engine, letters });
       registerSendResolveIpc(channels, {

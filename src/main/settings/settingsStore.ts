@@ -34,6 +34,11 @@ export class SettingsStore {
     return stateOf(SETTINGS, (field) => this.#read(field));
   }
 
+  /** Whether the user has ever chosen. */
+  isChosen(field: Field): boolean {
+    return this.#store.get(keyOf(field), undefined) !== undefined;
+  }
+
   /** Only the fields that the patch has are written, whatever their value. */
   setPartial(patch: unknown): SettingsState {
     const fields = table.parse(patch);

@@ -1,8 +1,10 @@
 /** The two ways on which engine events reach windows. There is no third. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, EngineEventName } from '../../engine/events.ts';
 import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
+import { type PlatformRowGate, shouldForwardEngineEventToRenderer } from '../cloudAccounts/refreshPlans.ts';
 import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
 import { createLatestReports } from './latestReports.ts';
@@ -18,11 +20,17 @@ const LONG_ANSWERS: ReadonlySet<EngineEventName> = new Set([
 export interface EnginePushPorts {
   engine: EngineEventSource;
   mainWindow(): AppWindow | null;
+  /** For mailboxes of the cloud; absent without one. */
+  platformRowGate?(): PlatformRowGate;
 }
+
+/** The engine knows nothing of what the cloud does for its mailboxes, so the main process alone tells of those. */
+const isToldByUs = (event: EngineEvent) =>
+  event.event === 'account_state' && isPlatformShapedAccountId(event.account_id);
 
 export type EnginePushes = ReturnType<typeof createEnginePushes>;
 
-export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
+export function createEnginePushes({ engine, mainWindow, platformRowGate }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);
   const latestReports = createLatestReports();
@@ -42,6 +50,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
     if (!mayLeaveMainProcess(event) || LONG_ANSWERS.has(event.event) || page.isDestroyed()) return;
+    if (platformRowGate && !shouldForwardEngineEventToRenderer(event, platformRowGate())) return;
     page.send(IPC.engineEvent, event);
   }
 
@@ -53,7 +62,7 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
     /** From now on the main window gets every event of the engine. */
     publishTo({ contents }: AppWindow): Unsubscribe {
       const stopEvents = wireEnginePublisherWithReload(engine, contents, (event) => {
-        if (!isForLater(event)) send(contents, event);
+        if (!isForLater(event) && !isToldByUs(event)) send(contents, event);
       });
       const stopReports = contents.on('load-finished', () => {
         hasPage = true;
@@ -71,7 +80,9 @@ export function createEnginePushes({ engine, mainWindow }: EnginePushPorts) {
       const { contents } = window;
       composers.set(
         window,
-        wireEnginePublisherWithReload(engine, contents, (event) => send(contents, event)),
+        wireEnginePublisherWithReload(engine, contents, (event) => {
+          if (!isToldByUs(event)) send(contents, event);
+        }),
       );
       return () => {
         composers.get(window)?.();

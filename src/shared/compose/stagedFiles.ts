@@ -17,5 +17,11 @@ export const base64Length = (sizeBytes: number): number => Math.ceil(sizeBytes /
 /** No Base64 holds a colon, and texts travel as Base64: so nobody can write a mark by chance or on purpose. */
 export const stagedFileMark = (sha256: string): string => `tavren-staged-file:${sha256}`;
 
+/** Undefined for what is no mark. */
+export const digestInMark = (text: string): string | undefined => /^tavren-staged-file:([0-9a-f]{64})$/.exec(text)?.[1];
+
 /** A mark is the whole body of its part. */
 export const STAGED_FILE_MARKS = /(?<=\r\n\r\n)tavren-staged-file:([0-9a-f]{64})(?=\r\n)/g;
+
+/** In a letter for the cloud, which takes pictures within the markup, a mark is the whole content of a picture. */
+export const STAGED_PICTURE_MARKS = /(?<=\ssrc="data:image\/[\w.+-]+;base64,)tavren-staged-file:([0-9a-f]{64})(?=")/g;

@@ -45,6 +45,8 @@ export const PROVIDER_REFUSED = 'provider_refused';
 export const PRE_TRANSPORT_LOCAL_OUTBOX_REASON = 'network:local_send_record';
 /** Nor could it save the letter itself. */
 export const NOT_SAVED = 'network:not_saved';
+/** Of Tavren: letters of its mailboxes wait until somebody has signed in again. */
+export const SIGNED_OUT = 'no_jwt';
 export const SENT_ELSEWHERE = 'post_send_bookkeeping:sent_elsewhere';
 
 /** Why nobody knows whether a letter has arrived, where no server or engine says so. */
@@ -144,7 +146,8 @@ export function outcomeOfCloudSend(answer: unknown): SendOutcome {
   if (ok === true) return { fate: 'sent', ...(typeof providerMessageId === 'string' && { taskId: providerMessageId }) };
   if (typeof reason !== 'string' || reason === 'unknown') return failure('uncertain', DOUBTS.noAnswer);
   if (reason === 'send_in_progress') return failure('leaving', reason);
-  if (MAY_HAVE_LEFT.test(reason)) return failure('uncertain', reason);
+  // The cloud is still busy with an earlier try.
+  if (MAY_HAVE_LEFT.test(reason) || reason === 'conflict') return failure('uncertain', reason);
   return failure(isConnectivityFailure(reason) ? 'unreached' : 'refused', reason);
 }
 

@@ -12,6 +12,7 @@ import {
   PROVIDER_REFUSED,
   readKeptReason,
   SENT_ELSEWHERE,
+  SIGNED_OUT,
   type OutboxPersistState,
   type SendFailure,
 } from './sendOutcome.ts';
@@ -92,7 +93,7 @@ const CAUSES: Record<string, CauseWords> = {
     why: 'This account can’t send yet — reconnect it in Settings to grant send permission.',
     outbox: 'This account can’t send yet — reconnect it in Settings to grant send permission.',
   },
-  conflict: { why: 'This message is already being sent.' },
+  conflict: { told: 'This message is already being sent.' },
   account_not_found: {
     why: 'That account is no longer connected.',
     outbox: 'That account is no longer connected.',
@@ -103,7 +104,7 @@ const CAUSES: Record<string, CauseWords> = {
   },
   not_platform_account: { why: 'This isn’t a Tavren-connected account.' },
   confirm_token_missing: { why: 'The server didn’t return a confirmation — please try again.' },
-  no_jwt: {
+  [SIGNED_OUT]: {
     why: 'You’re signed out of Tavren — sign in and try again.',
     outbox: 'You’re signed out of Tavren — sign in and retry.',
   },
@@ -170,6 +171,9 @@ const CAUSES: Record<string, CauseWords> = {
   'schedule:send_in_progress': { told: 'This message is being sent already, so it was not scheduled.' },
   'schedule:outcome_unknown': {
     told: 'The mail engine’s answer was lost. Look at Outbox › Scheduled before you schedule this message again.',
+  },
+  'schedule:unsupported_rail': {
+    told: 'The Tavren cloud sends messages of this mailbox at once and can’t keep them for later, so it was not scheduled. Send it now instead.',
   },
   'schedule:': { told: 'The message was not scheduled. Review it and try again.' },
 

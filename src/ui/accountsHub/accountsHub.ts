@@ -213,6 +213,8 @@ export const accountsHub = {
 export const knownAccount = (accountId: AccountId): AccountSummary | undefined =>
   openHub?.snapshot().accounts.find((account) => account.accountId === accountId);
 
+export const addressOf = (accountId: AccountId): string | undefined => knownAccount(accountId)?.email;
+
 /** A mailbox that was just added, which the list does not have yet. */
 export async function selectAddedAccount(accountId: AccountId): Promise<void> {
   await accountsHub.refreshAccounts();

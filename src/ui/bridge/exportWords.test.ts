@@ -14,6 +14,8 @@ test('a failure is told in words, without a code or a path', () => {
     [STILL_ON_ITS_WAY, /^It is still on its way/],
     ['engine_error: engine exited', 'The mail engine is not running.'],
     ['raw_unavailable_platform', /in the cloud/],
+    ['no_jwt', /^It needs a sign-in to Tavren/],
+    ['network:connect ECONNREFUSED 192.0.2.7:443', /^The Tavren cloud can’t hand it out right now/],
     ['bad_payload', EXPORT_FAILED_REASON],
     ['No printer is available.', 'No printer is available.'],
   ];

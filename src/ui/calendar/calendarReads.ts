@@ -1,8 +1,7 @@
 /** Asks both sources for the events of a period. */
 import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
-import { cloudFailureKind } from '../../engine/failures.ts';
-import { reportReadThroughResult } from '../readThroughSignal.ts';
+import { reportCloudAnswer } from '../readThroughSignal.ts';
 import { platformToDisplayEvent } from './calendarData.ts';
 import type { DisplayEvent } from './types.ts';
 
@@ -32,10 +31,10 @@ export async function readCloud(call: CloudCall, bounds: PeriodBounds): Promise<
     const answer = await call?.({ ...bounds, limit: READ_LIMIT });
     if (!answer?.ok) {
       const reason = answer?.reason ?? 'bad_response';
-      if (cloudFailureKind(reason) === 'offline') reportReadThroughResult(false);
+      reportCloudAnswer(reason);
       return { ok: false, reason };
     }
-    reportReadThroughResult(true);
+    reportCloudAnswer();
     const events = answer.events.map(platformToDisplayEvent);
     return { ok: true, events, isWhole: events.length < READ_LIMIT };
   } catch {

@@ -25,6 +25,7 @@ import { createLetterElsewhere } from './letterElsewhere.ts';
 import { createLetterFiles } from './letterFiles.ts';
 import { createLetterSaving, type SaveState } from './letterSaving.ts';
 import { createLetterSender, type ComposerFacts } from './letterSender.ts';
+import { toCloudLetter } from './model/cloudLetter.ts';
 import { plainTextOf, plainTextToEditorHtml, typedTextOf } from './model/plainText.ts';
 import { joinArrived } from './model/quotedPictures.ts';
 import { bodyIsEmpty, type SendOverrides } from './model/readiness.ts';
@@ -324,6 +325,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     /** The newest words, for where the editor has failed. */
     text: (): string => typedTextOf(unread?.html() ?? snapshot().draft.bodyHtml),
     project,
+    projectForCloud: (draft: ComposerDraft) => toCloudLetter(draft, sanitize),
     /** A letter bears the time at which its writer last looked it over, and not that of its last save. */
     renew: () => (projection = undefined),
     save: saving.save,

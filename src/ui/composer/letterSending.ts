@@ -54,6 +54,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
     accountId: () => session.snapshot().accountId,
     isPlatformSend: () => isPlatformSend(session.snapshot().accountId),
     project: session.project,
+    projectForCloud: session.projectForCloud,
     onPlatformSendFailure: (item) => void toOutbox(item),
     onState: note,
   });

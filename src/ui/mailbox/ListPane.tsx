@@ -117,8 +117,9 @@ export function ListPane(props: ListPaneProps) {
     const isSame = (Object.keys(next) as (keyof typeof next)[]).every((part) => next[part] === before[part]);
     if (!isSame) listed.set(next);
   }, [listed, stored, rows, statusByAccount]);
-  const isPart = isFromEnd && mail.hasMore;
-  const isRead = mail.status === 'loaded' || mail.status === 'empty';
+  const isRead = [mail.status, ...Object.values(statusByAccount)].some((one) => one === 'loaded' || one === 'empty');
+  // A mailbox in the cloud may never answer, and has nothing to do with what was changed in the others.
+  const isPart = (isFromEnd && mail.hasMore) || mail.status === 'loading';
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
   useEffect(() => (isRead ? triage.retire(stored, isPart) : undefined), [triage, stored, isRead, isPart, listKey]);
 

@@ -22,6 +22,7 @@ import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
+import { openAttachment } from '../message/openAttachment.ts';
 import { createRecentPictures } from '../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
 import { stayIn } from '../place.ts';
@@ -198,16 +199,12 @@ function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
       ({ id }) => id === attachmentId,
     );
     if (!message || !file) return false;
-    const answer = await getBridge()
-      .live.engineDownloadAttachment({
-        accountId: message.accountId,
-        messageId,
-        attachmentId,
-        filename: file.name,
-        mime: file.mime,
-      })
-      .catch(() => ({ ok: false }));
-    const { kind, message: text } = describeAttachmentDownloadOutcome({ filename: file.name, ...answer });
+    const { accountId } = message;
+    const { name: filename, mime } = file;
+    const answer = await openAttachment({ accountId, messageId, attachmentId, filename, mime }).catch(() => ({
+      ok: false,
+    }));
+    const { kind, message: text } = describeAttachmentDownloadOutcome({ filename, ...answer });
     const variant = OUTCOME_TOASTS[kind] ?? 'danger';
     toasts[variant](text);
     return variant !== 'danger';

@@ -48,7 +48,7 @@ export async function answerInvitation(
     replyIcs: reply.ics,
     bodyText: rsvpBodyText(response, reply.summary),
   });
-  const letter = { accountId: message.accountId, draftId, fromAddress, to, subject, rfc822 };
+  const letter = { accountId: message.accountId, draftId, fromAddress, to, subject, content: rfc822 };
   const { outcome, outboxPersist } = await sendFinishedLetter({ bridge, marks: bridge.compose }, letter);
   if (outcome.fate === 'sent') return { ok: true };
   if (outcome.fate === 'cancelled') return { ok: false };

@@ -15,10 +15,12 @@ import {
   outcomeOfQuestion,
   outcomeOfSend,
   PRE_TRANSPORT_LOCAL_OUTBOX_REASON,
+  SIGNED_OUT,
   type SendOutcome,
 } from '../../shared/sending/sendOutcome.ts';
 import { markSendCompleted } from '../composer/model/sendCompletion.ts';
 import { tellOutboxChanged } from '../composer/send/outboxNews.ts';
+import { sendThroughCloud } from '../composer/send/sendThroughCloud.ts';
 import { subscribeReadThrough } from '../readThroughSignal.ts';
 
 export const BASE_BACKOFF_MS = 15_000;
@@ -101,7 +103,8 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
   };
 
   async function tryLater(reason: string): Promise<ReplayOutcome> {
-    if (isOffline(reason)) return wait(reason, replayBackoffMs(1));
+    const isOutage = isOffline(reason) || (rail === 'platform' && reason.startsWith('network:'));
+    if (isOutage) return wait(reason, replayBackoffMs(1));
     const attempts = item.attempts + 1;
     if (attempts >= MAX_REPLAY_ATTEMPTS) return park('failed', reason, true);
     const askedMs = isRateLimited(reason) ? (retryAfterSeconds(reason) ?? 0) * 1000 : 0;
@@ -117,7 +120,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     }
   }
 
-  const letter = rail === 'native' ? nativeLetterOf(item) : { rail, send: platformLetterOf(item) };
+  const letter = rail === 'native' ? nativeLetterOf(item) : { rail, send: {} };
   const answer = await bridge
     .confirmIntent({ source: 'outbox', operationId: id, ...letter })
     .catch(() => ({ ok: false, reason: 'unanswered' }) as const);
@@ -129,6 +132,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     }
     // The main process has put it aside by itself, or it is gone.
     if (cause === DRAFT_CHANGED || cause === 'not_in_outbox') return 'cancelled';
+    if (cause === SIGNED_OUT) return wait(cause, BUSY_MS);
     return fate === 'stopped' ? park('failed', cause) : wait(item.error, BUSY_MS);
   }
 
@@ -145,9 +149,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     outcome =
       rail === 'native'
         ? outcomeOfSend(await bridge.sendDraft({ operationId: id, accountId, draftId, intentToken }))
-        : outcomeOfCloudSend(
-            await bridge.live.platformSend({ ...platformLetterOf(item), operationId: id, intentToken }),
-          );
+        : outcomeOfCloudSend(await sendThroughCloud(bridge.live, { source: 'outbox', operationId: id, intentToken }));
   } catch {
     return park('uncertain', DOUBTS.brokeOff);
   }
@@ -164,6 +166,9 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     case 'uncertain':
       return park('uncertain', keptReason(outcome));
     default:
+      if (outcome.cause === SIGNED_OUT) return wait(SIGNED_OUT, BUSY_MS);
+      // It was written on after the question. The main process puts it aside.
+      if (outcome.cause === DRAFT_CHANGED) return wait(undefined, 0);
       // Another try has used up this yes, and nobody here knows how that ended.
       return park(outcome.cause === 'unknown' ? 'uncertain' : 'failed', keptReason(outcome));
   }
@@ -179,25 +184,6 @@ const nativeLetterOf = ({ accountId, draftId, fromIdentity }: OutboxItem) => ({
   fromIdentity,
   rfc822: '',
 });
-
-/** Exactly what was confirmed the first time: a field that was absent stays so. */
-function platformLetterOf(item: OutboxItem) {
-  const { accountId, to, cc, bcc, subject, html, text, fromIdentity, inReplyTo, references, attachments } = item;
-  return {
-    accountId,
-    ...(fromIdentity && { from: fromIdentity }),
-    to,
-    cc,
-    bcc,
-    subject,
-    html,
-    ...(text && { text }),
-    ...(inReplyTo && { inReplyTo }),
-    ...(references.length > 0 && { references }),
-    attachments,
-    idempotencyKey: item.idempotencyKey,
-  };
-}
 
 /** One after another. Rejects when the outbox can't be read: nothing is sent from what nobody can see. */
 export async function drainOutbox(

@@ -1,5 +1,6 @@
 /** Shows reminders as notices of the main window, which lead into the calendar. */
 import { useEffect, useEffectEvent } from 'react';
+import { addressOf } from '../../accountsHub/accountsHub.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { pageStorage } from '../../storedList.ts';
 import { toasts } from '../../toast/toasts.ts';
@@ -26,6 +27,7 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
     return startReminders({
       listLocalEvents: calendar?.listLocalEvents,
       platformCalendar: live?.platformCalendar,
+      addressOf,
       lead: reminderLead,
       storage: pageStorage(),
       remind(event) {

@@ -2,6 +2,7 @@
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { OutboxPersistState, SendOutcome } from '../../../shared/sending/sendOutcome.ts';
 import type { ComposerDraft } from '../draft.ts';
+import type { CloudLetter } from '../model/cloudLetter.ts';
 import { chipOf } from '../model/recipients.ts';
 import { keepInOutbox, markSend, type SendMarks } from './leavingLetter.ts';
 import { ComposerSendController, type SendBridge } from './sendController.ts';
@@ -14,13 +15,13 @@ export interface FinishedLetter {
   fromAddress: string;
   to: string;
   subject: string;
-  /** The whole message. */
-  rfc822: string;
+  /** The whole message, or what the cloud makes one of. */
+  content: string | CloudLetter;
 }
 
 export async function sendFinishedLetter(
   { bridge, marks }: { bridge: SendBridge; marks: SendMarks },
-  { accountId, draftId, fromAddress, to, subject, rfc822 }: FinishedLetter,
+  { accountId, draftId, fromAddress, to, subject, content }: FinishedLetter,
 ): Promise<{ outcome: SendOutcome; outboxPersist: OutboxPersistState }> {
   const draft: ComposerDraft = {
     draftId,
@@ -38,8 +39,9 @@ export async function sendFinishedLetter(
   const controller = new ComposerSendController({
     bridge,
     accountId: () => accountId,
-    isPlatformSend: () => false,
-    project: () => rfc822,
+    isPlatformSend: () => typeof content === 'object',
+    project: () => content as string,
+    projectForCloud: () => content as CloudLetter,
     onPlatformSendFailure: (item) => void (keeping = keepInOutbox(bridge.live, item)),
     onState(state) {
       markSend(marks, { draft, accountId }, before, state);

@@ -59,6 +59,7 @@ const controller = (deps: Partial<SendControllerDeps> = {}) =>
     accountId: () => 'ann',
     isPlatformSend: () => false,
     project: ({ subject }) => subject,
+    projectForCloud: ({ bodyHtml }) => ({ html: bodyHtml, attachments: [] }),
     onPlatformSendFailure: (item) => queued.push(item),
     now: () => now,
     bridge: {

@@ -12,36 +12,31 @@ import type {
 import { fieldsOf } from '../../../../bridge/values.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { attachmentExclusionMessage } from '../../../shared/compose/attachmentBudget.ts';
-import { stagedFileMark } from '../../../shared/compose/stagedFiles.ts';
 import {
   outcomeOfCloudSend,
   outcomeOfQuestion,
   outcomeOfSchedule,
   outcomeOfSend,
   type SendFailure,
+  type SendOutcome,
 } from '../../../shared/sending/sendOutcome.ts';
 import type { ComposerDraft, RecipientChip } from '../draft.ts';
-import { buildIntentPreview, planDraftAttachmentBudget, sendableAttachments } from '../model/readiness.ts';
+import type { CloudLetter } from '../model/cloudLetter.ts';
+import { buildIntentPreview, planDraftAttachmentBudget } from '../model/readiness.ts';
 import { wasSendCompleted } from '../model/sendCompletion.ts';
 import { DEFAULT_FROM_ADDRESS } from '../model/sendingMailbox.ts';
-import { threadingHeadersFor } from '../model/threading.ts';
 import { isSendUnderWay, type SendGateState } from './sendGate.ts';
+import { sendThroughCloud } from './sendThroughCloud.ts';
 
-/** What the cloud service sends, field by field. A file's mark stands for its Base64. */
-export interface PlatformLetter {
+/** What the cloud service sends, field by field. */
+export type PlatformLetter = CloudLetter & {
   accountId: AccountId;
   from?: string;
   to: string[];
   cc: string[];
   bcc: string[];
   subject: string;
-  html: string;
-  inReplyTo?: string;
-  references?: string[];
-  attachments: { filename: string; mimeType: string; base64: string }[];
-  /** The service sends one letter for each key, however often it is asked. */
-  idempotencyKey: string;
-}
+};
 
 interface NativeLetter {
   accountId: AccountId;
@@ -71,6 +66,8 @@ export interface SendControllerDeps {
   isPlatformSend(): boolean;
   /** The letter as a message. The same draft gives the same text, or a consent that is held would not fit it. */
   project(draft: ComposerDraft): string;
+  /** The same for the cloud, which writes the message itself. */
+  projectForCloud(draft: ComposerDraft): CloudLetter;
   /** Without it nothing waits for a later try. */
   onPlatformSendFailure?: ((item: EnqueueOutboxInput) => void) | undefined;
   now?: () => number;
@@ -88,7 +85,6 @@ interface Consent {
 
 export type AuthorizeResult = { granted: true } | { granted: false; state: SendGateState };
 
-const newSendIdempotencyKey = () => crypto.randomUUID();
 const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
 
 export class ComposerSendController {
@@ -229,13 +225,12 @@ export class ComposerSendController {
   }
 
   #letterOf(draft: ComposerDraft): Letter {
-    const { isPlatformSend, project } = this.#deps;
+    const { isPlatformSend, project, projectForCloud } = this.#deps;
     const accountId = this.#deps.accountId();
     const from = draft.fromAddress === DEFAULT_FROM_ADDRESS ? '' : draft.fromAddress;
     if (!isPlatformSend()) {
       return { rail: 'native', accountId, draftId: draft.draftId, fromIdentity: from, rfc822: project(draft) };
     }
-    const { inReplyTo, references } = threadingHeadersFor(draft.mode);
     return {
       rail: 'platform',
       send: {
@@ -245,15 +240,7 @@ export class ComposerSendController {
         cc: addressesOf(draft.cc),
         bcc: addressesOf(draft.bcc),
         subject: draft.subject,
-        html: draft.bodyHtml,
-        ...(inReplyTo && { inReplyTo }),
-        ...(references.length > 0 && { references }),
-        attachments: sendableAttachments(draft.attachments).map(({ name, mime, sha256 }) => ({
-          filename: name,
-          mimeType: mime,
-          base64: stagedFileMark(sha256),
-        })),
-        idempotencyKey: newSendIdempotencyKey(),
+        ...projectForCloud(draft),
       },
     };
   }
@@ -280,7 +267,7 @@ export class ComposerSendController {
   async #takeHeld(letter: Letter, operationId: string): Promise<Consent | undefined> {
     const held = this.#held;
     if (!held) return undefined;
-    const isFitting = held.operationId === operationId && contentOf(held.letter) === contentOf(letter);
+    const isFitting = held.operationId === operationId && JSON.stringify(held.letter) === JSON.stringify(letter);
     if (isFitting && this.#now() < held.expiresAt) {
       this.#held = null;
       return held;
@@ -295,13 +282,9 @@ export class ComposerSendController {
 
   async #spend(draft: ComposerDraft, consent: Consent, wasHeld: boolean): Promise<SendGateState> {
     const { letter, operationId, token } = consent;
-    if (letter.rail === 'platform') return this.#sendByPlatform(draft, letter.send, operationId, token);
-    const { accountId, draftId } = letter;
-    const outcome = outcomeOfSend(
-      await this.#deps.bridge.sendDraft({ operationId, accountId, draftId, intentToken: token }),
-    );
-    if (outcome.fate === 'sent') return this.#noteSent(operationId, draftId, outcome.taskId);
-    if (outcome.cause === 'expired' && wasHeld) {
+    const outcome = await this.#send(letter, operationId, token);
+    if (outcome.fate === 'sent') return this.#noteSent(operationId, draft.draftId, outcome.taskId);
+    if (/^(?:gate:)?expired$/.test(outcome.cause) && wasHeld) {
       // The computer slept: only the main process's clock counts, and nothing has left.
       const { preview } = this.#state as SendGateState & { phase: 'confirming' };
       const fresh = await this.#ask({ phase: 'previewing', preview, operationId }, letter);
@@ -309,56 +292,36 @@ export class ComposerSendController {
       this.#set({ phase: 'confirming', preview, operationId });
       return this.#spend(draft, fresh, false);
     }
-    if (outcome.fate === 'unreached') {
-      this.#deps.onPlatformSendFailure?.({
-        id: operationId,
-        rail: 'native',
-        accountId,
-        draftId,
-        rfc822: letter.rfc822,
-        fromIdentity: letter.fromIdentity,
-        ...recipientsOf(draft),
-        idempotencyKey: newSendIdempotencyKey(),
-      });
-    }
+    if (outcome.fate === 'unreached') this.#deps.onPlatformSendFailure?.(waitingItem(letter, draft, operationId));
     return this.reject(outcome);
+  }
+
+  async #send(letter: Letter, operationId: string, intentToken: string): Promise<SendOutcome> {
+    const { bridge } = this.#deps;
+    if (letter.rail === 'platform') {
+      return outcomeOfCloudSend(await sendThroughCloud(bridge.live, { ...letter.send, operationId, intentToken }));
+    }
+    const { accountId, draftId } = letter;
+    return outcomeOfSend(await bridge.sendDraft({ operationId, accountId, draftId, intentToken }));
   }
 
   async #noteSent(operationId: string, draftId: string, taskId = operationId): Promise<SendGateState> {
     await this.settleDuplicates(operationId, draftId);
     return this.#set({ phase: 'sent', taskId });
   }
-
-  async #sendByPlatform(draft: ComposerDraft, send: PlatformLetter, operationId: string, intentToken: string) {
-    const answer = await this.#deps.bridge.live.platformSend({ ...send, operationId, intentToken });
-    const outcome = outcomeOfCloudSend(answer);
-    if (outcome.fate === 'sent') return this.#noteSent(operationId, draft.draftId, outcome.taskId);
-    if (outcome.fate === 'unreached') {
-      const { from, html, inReplyTo, references, attachments, idempotencyKey, accountId } = send;
-      this.#deps.onPlatformSendFailure?.({
-        id: operationId,
-        rail: 'platform',
-        accountId,
-        ...(from && { fromIdentity: from }),
-        ...recipientsOf(draft),
-        html,
-        ...(inReplyTo && { inReplyTo }),
-        ...(references && { references }),
-        attachments,
-        idempotencyKey,
-      });
-    }
-    return this.reject(outcome);
-  }
 }
 
-/** Each confirmation of a cloud letter has a key of its own, which says nothing about the letter. */
-const contentOf = (letter: Letter): string =>
-  JSON.stringify(letter.rail === 'native' ? letter : { ...letter.send, idempotencyKey: '' });
-
-const recipientsOf = ({ to, cc, bcc, subject }: ComposerDraft) => ({
-  to: addressesOf(to),
-  cc: addressesOf(cc),
-  bcc: addressesOf(bcc),
-  subject,
-});
+/** The letter as it waits in the outbox, which knows it by its operation. */
+function waitingItem(letter: Letter, draft: ComposerDraft, operationId: string): EnqueueOutboxInput {
+  const shared = {
+    id: operationId,
+    to: addressesOf(draft.to),
+    cc: addressesOf(draft.cc),
+    bcc: addressesOf(draft.bcc),
+    subject: draft.subject,
+    idempotencyKey: operationId,
+  };
+  if (letter.rail === 'native') return { ...letter, ...shared };
+  const { from, ...send } = letter.send;
+  return { ...send, ...shared, rail: 'platform', ...(from && { fromIdentity: from }) };
+}

@@ -2,7 +2,8 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
-import { reportReadThroughResult } from '../../readThroughSignal.ts';
+import { reportCloudAnswer } from '../../readThroughSignal.ts';
+import { tavrenSession } from '../../tavrenSession/tavrenSession.ts';
 import {
   aggregateLoadStatus,
   isPlatformAccountId,
@@ -34,16 +35,23 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   const key = JSON.stringify([scopeAccountIds.filter(isPlatformAccountId).sort(), search]);
   const { accountIds, inbox } = useMemo(() => {
     const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
+    const { live } = getBridge();
     const ports = {
-      listThreads: (request: PlatformPageRequest) => getBridge().live.platformListThreads(request),
-      reportResult: reportReadThroughResult,
+      listThreads: (request: PlatformPageRequest) => live.platformListThreads(request),
+      reportResult: reportCloudAnswer,
+      onEngineEvent: live.onEngineEvent,
     };
     return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
   }, [key]);
   const { mailboxes, isLoadingMore } = useSyncExternalStore(inbox.subscribe, inbox.snapshot);
   const active = accountIds.length > 0;
   const { nonce, refresh } = useForegroundRefreshNonce(active);
-  useEffect(() => inbox.refresh(), [inbox]);
+  useEffect(() => {
+    if (!active) return undefined;
+    inbox.refresh();
+    const endings = [inbox.follow(), onSignIn(inbox.refresh)];
+    return () => endings.forEach((end) => end());
+  }, [inbox, active]);
   useReload(inbox.refresh, nonce);
 
   const known = useMemo(() => {
@@ -71,6 +79,16 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
 
   const status = aggregateLoadStatus(accountIds, known.statusByAccount);
   return { active, ...known, status, refresh, loadMore: inbox.loadMore };
+}
+
+/** Until then the cloud gives nothing, and after a start that may take a moment. */
+function onSignIn(refresh: () => void): () => void {
+  let wasUsable = tavrenSession.snapshot().isUsable;
+  return tavrenSession.subscribe(() => {
+    const { isUsable } = tavrenSession.snapshot();
+    if (isUsable && !wasUsable) refresh();
+    wasUsable = isUsable;
+  });
 }
 
 /** Nobody asks the cloud for each letter. An emptied search ends at once. */

@@ -18,6 +18,7 @@ export interface ListStateProps extends ListFacts {
 const FAILURES: Record<ReadFailureKind, (whose: string) => string> = {
   signed_out: (whose) => `${whose} mail is read through the Tavren cloud, which needs you to sign in.`,
   network: () => 'Check your connection, then try again.',
+  cloud_fault: (whose) => `${whose} mail is read through the Tavren cloud, which has a fault at the moment.`,
   unavailable: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
   unknown: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
 };

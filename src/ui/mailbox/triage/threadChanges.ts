@@ -31,7 +31,8 @@ export interface ThreadChangesPorts extends DispatchPorts {
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
-const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected via Tavren. Nothing was changed.';
+const NOT_IN_CLOUD =
+  'In a mailbox that is connected via Tavren, mail can only be archived, starred and marked. Nothing was changed.';
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
 export function createThreadChanges(ports: ThreadChangesPorts) {
@@ -63,7 +64,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
       return [];
     });
-    refusals.forEach((refusal) => sayOnce(refusal));
+    if (!action.isByItself) refusals.forEach((refusal) => sayOnce(refusal));
     return threads;
   }
 
@@ -71,6 +72,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     pending.show(threads, action.shows, listKey);
     if (action.shows === 'gone' && listKey === ports.listKey()) ports.onLeave(idsOf(threads));
   }
+
+  const settle = ({ threadId, accountId }: TriageThread) => pending.settle(threadId, isPlatformAccountId(accountId));
 
   /** They are as they were: nothing has become of the action. */
   function rollBack(threads: readonly TriageThread[], { shows }: TriageAction, listKey: string): void {
@@ -109,7 +112,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         const sent = reverse(acted, action);
         if (sent.kind !== 'sent') return;
         const answer = sent.acted.answer.then(async (said) => {
-          if (said.refused === 0) return pending.settle(acted.threadId);
+          if (said.refused === 0) return settle(acted);
           // What is known to have been refused itself needs no way back.
           const first = await Promise.race([acted.answer, Promise.resolve(undefined)]);
           if (!first || first.refused < first.total) refused.push({ thread: acted, ...said });
@@ -164,11 +167,12 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     void dispatched.then(async (sent) => {
       const answer = sent.kind === 'sent' ? await sent.acted.answer : undefined;
       if (answer?.refused === 0) {
-        pending.settle(threadId);
+        settle(thread);
         return;
       }
       rollBack(threads, action, listKey);
       if (offer) offers.withdraw(offer);
+      if (action.isByItself) return;
       if (answer) {
         sayRefusal(threadFailureMessage(action.verb, answer.refused, answer.total, answer.error), answer.error);
       } else sayWhyNot(sent, action);
@@ -215,7 +219,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         if (sent.kind === 'sent') {
           acted.set(thread.threadId, sent.acted);
           const answer = sent.acted.answer.then(({ refused, error }) => {
-            if (refused === 0) pending.settle(thread.threadId);
+            if (refused === 0) settle(thread);
             conclude(thread, refused === 0 ? null : error);
           });
           answers.push(answer);

@@ -1,4 +1,4 @@
-/** Names and addresses that no message may have fetched: this computer and its own network. */
+/** Names and addresses from which nothing is fetched for a message: this computer and its own network. */
 import { BlockList, isIP } from 'node:net';
 
 const refused = new BlockList();
@@ -25,14 +25,3 @@ export function isBlockedHost(hostname: string): boolean {
   if (family === 0) return host.includes(':');
   return refused.check(host, family === 4 ? 'ipv4' : 'ipv6');
 }
-
-const MOST_URL_CHARS = 8192;
-
-export function isFetchableImageUrl(url: unknown): url is string {
-  if (typeof url !== 'string' || !url || url.length > MOST_URL_CHARS) return false;
-  const parsed = URL.parse(url);
-  return parsed !== null && /^https?:$/.test(parsed.protocol) && !isBlockedHost(parsed.hostname);
-}
-
-/** Two spellings of one address, which also share their place in the cache. */
-export const normaliseProxyUrl = (url: string): string => (url.startsWith('//') ? `https:${url}` : url);

@@ -1,15 +1,15 @@
 /**
- * The requests behind the picture proxy. Whether a name may be reached is judged by the address to which it resolves at
- * the moment of the connection, so a name that changes its mind in between gains nothing.
+ * Requests to addresses that a message or the cloud has named. Whether a name may be reached is judged by the address to
+ * which it resolves at the moment of the connection, so a name that changes its mind in between gains nothing.
  */
 import { lookup } from 'node:dns';
 import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { Readable } from 'node:stream';
-import { judgedLookup, type ResolveHost } from '../network/judgedLookup.ts';
 import { isBlockedHost } from './blockedHosts.ts';
-import type { ProxyBody, ProxyFetch } from './imageProxy.ts';
+import type { DownloadBody, DownloadResponse } from './boundedDownload.ts';
+import { judgedLookup, type ResolveHost } from './judgedLookup.ts';
 
 export const resolveBySystem: ResolveHost = (host) =>
   new Promise((resolve, reject) =>
@@ -25,7 +25,13 @@ export const guardedLookup = (resolve: ResolveHost): LookupFunction =>
 
 const CONNECTIONS_PER_HOST = 6;
 
-export function createGuardedFetch(resolve: ResolveHost = resolveBySystem): ProxyFetch {
+/** Follows nobody by itself. */
+export type GuardedFetch = (
+  url: string,
+  request: { headers: Record<string, string>; signal: AbortSignal },
+) => Promise<DownloadResponse>;
+
+export function createGuardedFetch(resolve: ResolveHost = resolveBySystem): GuardedFetch {
   const options = { keepAlive: true, maxSockets: CONNECTIONS_PER_HOST, lookup: guardedLookup(resolve) };
   const agents = { 'http:': new HttpAgent(options), 'https:': new HttpsAgent(options) };
   return (url, { headers, signal }) =>
@@ -49,7 +55,7 @@ export function createGuardedFetch(resolve: ResolveHost = resolveBySystem): Prox
           ok: status >= 200 && status < 300,
           status,
           headers: { get: (name) => [response.headers[name.toLowerCase()]].flat()[0] ?? null },
-          body: Readable.toWeb(response) as ProxyBody,
+          body: Readable.toWeb(response) as DownloadBody,
         });
       });
       request.end();

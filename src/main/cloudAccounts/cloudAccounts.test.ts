@@ -1,0 +1,230 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
+import { test } from 'vitest';
+import type { AccountRow } from '../../../bridge/accounts.ts';
+import { until } from '../../../tools/until.ts';
+import type { ClientCommand } from '../../engine/commands.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { PlatformListResult } from '../accounts/inventory.ts';
+import { MemoryStore, type SettingsFileState } from '../settings/persistentStore.ts';
+import { SettingsStore } from '../settings/settingsStore.ts';
+import { createCloudAccounts } from './cloudAccounts.ts';
+
+const row = (id: number, oauth_provider: AccountRow['oauth_provider'], send = true): AccountRow => ({
+  account_id: `platform:${id}`,
+  email: `box${id}@mail.example`,
+  display_name: null,
+  source: 'platform',
+  capabilities: { send },
+  oauth_provider,
+});
+const GOOGLE = row(1, 'google');
+const MICROSOFT = row(2, 'm365', false);
+const PROTON = row(3, null);
+
+/** What outlives the program. */
+const newProfile = () => ({ userData: mkdtempSync(join(tmpdir(), 'cloud-accounts-')), settings: new MemoryStore() });
+
+/** One run of the program, with a cloud, a sign-in and an engine that the test plays. */
+function run(
+  { userData, settings }: ReturnType<typeof newProfile>,
+  settingsState: SettingsFileState['kind'] = 'ready',
+) {
+  const jwtListeners = new Set<(jwt: string | null) => void>();
+  const engineListeners = new Set<(event: EngineEvent) => void>();
+  const pushed: string[] = [];
+  const commands: string[] = [];
+  const world = {
+    jwt: null as string | null,
+    isSignedOut: false,
+    cloud: { ok: true, accounts: [GOOGLE, MICROSOFT, PROTON] } as PlatformListResult | Promise<PlatformListResult>,
+    settings: new SettingsStore(settings),
+  };
+  const emit = (event: EngineEvent) => engineListeners.forEach((listener) => listener(event));
+  const state = { kind: settingsState, reason: 'damaged' } as SettingsFileState;
+  const accounts = createCloudAccounts({
+    userData,
+    settings: {
+      path: '',
+      state: () => state,
+      get: (key, fallback) => settings.get(key, fallback),
+      set: (key, value) => settings.set(key, value),
+      delete: (key) => settings.delete(key),
+    },
+    env: {},
+    source: { listResult: async () => world.cloud },
+    api: { get: async () => ({ ok: false, reason: 'no_jwt' }) },
+    session: {
+      getCurrentJwt: () => world.jwt,
+      onJwtChange: (listener) => (jwtListeners.add(listener), () => void jwtListeners.delete(listener)),
+      isSignedOut: () => world.isSignedOut,
+    },
+    supervisor: {
+      nextRequestId: () => 1,
+      onEvent: (listener) => (engineListeners.add(listener), () => void engineListeners.delete(listener)),
+      status: () => ({ phase: 'running' }) as never,
+      async sendCommand(command: ClientCommand) {
+        const account = command.command === 'add_account' ? command.config : command;
+        commands.push(
+          `${command.command.replace('_account', '')} ${'account_id' in account ? account.account_id : ''}`,
+        );
+        return { event: 'task_result', request_id: 1, ok: true, error: null };
+      },
+    },
+    publish(event) {
+      if (event.event === 'account_state') pushed.push(`${event.state.state} ${event.account_id}`);
+    },
+    forgetLastSynced: () => {},
+    broadcastAccountRoutesChanged: () => {},
+    secondLookMs: 30,
+  });
+  accounts.start();
+  return {
+    accounts,
+    world,
+    emit,
+    sign(jwt: string | null, isOver = jwt === null) {
+      Object.assign(world, { jwt, isSignedOut: isOver });
+      for (const listener of jwtListeners) listener(jwt);
+    },
+    /** What windows and engine were told since the last question, once nothing more comes. */
+    async told() {
+      for (let turns = 0; turns < 20; turns++) await turn();
+      return { windows: pushed.splice(0), engine: commands.splice(0) };
+    },
+    idle: (id: string) => emit({ event: 'sync_status', account_id: id, state: { state: 'idle' } }),
+  };
+}
+
+const QUIET = { windows: [], engine: [] };
+
+/** Signed in, with two mailboxes that the engine holds, of which one has been read. */
+async function begin(profile = newProfile()) {
+  new SettingsStore(profile.settings).setIngestionAutoPopulate(true);
+  const program = run(profile);
+  program.accounts.engineStarted();
+  program.sign('first');
+  await program.told();
+  program.idle('platform:1');
+  return { ...program, profile };
+}
+
+test('mailboxes of the cloud are listed and given to the engine once, however often the sign-in is renewed', async () => {
+  const profile = newProfile();
+  new SettingsStore(profile.settings).setIngestionAutoPopulate(true);
+  const { accounts, sign, told, idle, emit } = run(profile);
+  accounts.engineStarted();
+  assert.deepEqual(await told(), QUIET);
+  sign('first');
+  const windows = ['updated platform:1', 'updated platform:2', 'updated platform:3'];
+  assert.deepEqual(await told(), { windows, engine: ['add platform:1', 'add platform:2'] });
+  sign('second');
+  assert.deepEqual(await told(), { windows, engine: [] });
+  // The next engine knows nothing.
+  accounts.engineStarted();
+  assert.deepEqual((await told()).engine, ['add platform:1', 'add platform:2']);
+
+  const served = () => ['platform:1', 'platform:2', 'platform:3'].filter(accounts.isServedHere);
+  assert.deepEqual(served(), []);
+  idle('platform:1');
+  idle('platform:3');
+  assert.deepEqual(served(), ['platform:1']);
+  emit({ event: 'sync_status', account_id: 'platform:1', state: { state: 'connecting', starts_over: true } });
+  assert.deepEqual(served(), []);
+  assert.deepEqual(['platform:3', 'platform:4', 'acc:x'].map(accounts.isOwned), [true, false, false]);
+  assert.deepEqual(['platform:1', 'platform:2'].map(accounts.maySend), [true, false]);
+  assert.deepEqual(accounts.configOf('platform:2')?.oauth, { mode: 'platform_brokered', provider: 'm365' });
+  assert.equal(accounts.configOf('platform:3'), null);
+});
+
+test('a start without the cloud has the mailboxes whose mail is here, and a token that is missing takes none away', async () => {
+  const { profile } = await begin();
+  const next = run(profile);
+  next.accounts.engineStarted();
+  assert.deepEqual(await next.told(), { windows: [], engine: ['add platform:1', 'add platform:2'] });
+  assert.deepEqual(next.accounts.source.known(), [GOOGLE, MICROSOFT]);
+  assert.equal((await next.accounts.source.listResult()).ok, false);
+  assert.deepEqual(['platform:1', 'platform:2'].map(next.accounts.isServedHere), [true, false]);
+  assert.equal(next.accounts.configOf('platform:1')?.email, GOOGLE.email);
+  next.world.cloud = { ok: false, reason: 'http', detail: 'http_503' };
+  next.sign('late');
+  // Without a token the engine has asked ever more rarely.
+  assert.deepEqual(await next.told(), { windows: [], engine: ['wake platform:1', 'wake platform:2'] });
+  next.sign(null, false);
+  assert.deepEqual(await next.told(), QUIET);
+  assert.equal(next.accounts.source.known().length, 2);
+});
+
+test('after a sign-out nothing of the cloud is left, also when its answer comes late', async () => {
+  const { accounts, world, sign, told, profile } = await begin();
+  const late = Promise.withResolvers<PlatformListResult>();
+  const answer = world.cloud;
+  world.cloud = late.promise;
+  accounts.refresh();
+  sign(null);
+  const removed = ['removed platform:1', 'removed platform:2', 'removed platform:3'];
+  assert.deepEqual(await told(), { windows: removed, engine: ['remove platform:1', 'remove platform:2'] });
+  late.resolve(answer);
+  assert.deepEqual(await told(), QUIET);
+  assert.deepEqual([accounts.source.known(), accounts.isOwned('platform:1')], [[], false]);
+  const next = run(profile);
+  next.accounts.engineStarted();
+  assert.deepEqual([await next.told(), next.accounts.source.known()], [QUIET, []]);
+});
+
+test('one that nobody wants is given up by the engine; one that the engine may not hold stays listed', async () => {
+  const { accounts, world, told } = await begin();
+  world.settings.setEngineOAuthRail(false);
+  accounts.refresh();
+  assert.deepEqual((await told()).engine, ['remove platform:1', 'remove platform:2']);
+  assert.deepEqual([accounts.isOwned('platform:1'), accounts.isServedHere('platform:1')], [true, false]);
+  world.settings.setEngineOAuthRail(true);
+  accounts.refresh();
+  assert.deepEqual((await told()).engine, ['add platform:1', 'add platform:2']);
+  assert.equal(accounts.exclusions.add('platform:2', 'acc:box2@mail.example'), true);
+  accounts.refresh();
+  const { windows, engine } = await told();
+  assert.deepEqual([windows.at(-1), engine], ['removed platform:2', ['remove platform:2']]);
+  world.settings.setIngestionAutoPopulate(false);
+  accounts.refresh();
+  assert.deepEqual(await told(), {
+    windows: ['removed platform:1', 'removed platform:3'],
+    engine: ['remove platform:1'],
+  });
+});
+
+test('a mailbox that is missing in one list keeps its mail; one that stays away loses it', async () => {
+  const { accounts, world, told } = await begin();
+  const whole = world.cloud;
+  world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
+  accounts.refresh();
+  assert.deepEqual(await told(), {
+    windows: ['updated platform:2', 'updated platform:3', 'removed platform:1'],
+    engine: [],
+  });
+  world.cloud = whole;
+  accounts.refresh();
+  assert.deepEqual((await told()).engine, []);
+  world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
+  accounts.refresh();
+  const engine: string[] = [];
+  await until('it is given up', async () => {
+    engine.push(...(await told()).engine);
+    return engine.length > 0;
+  });
+  assert.deepEqual(engine, ['remove platform:1']);
+});
+
+test('settings that cannot be read hide nothing, take nothing from the engine and bring nothing new there', async () => {
+  const { profile } = await begin();
+  const damaged = run({ ...profile, settings: new MemoryStore() }, 'unreadable');
+  damaged.accounts.engineStarted();
+  damaged.world.cloud = { ok: true, accounts: [GOOGLE, MICROSOFT, PROTON, row(4, 'google')] };
+  damaged.sign('first');
+  const { windows, engine } = await damaged.told();
+  assert.equal(windows.length, 4);
+  assert.deepEqual(engine, ['add platform:1', 'add platform:2']);
+});

@@ -1,0 +1,341 @@
+/**
+ * The mailboxes that are linked in the Tavren cloud: which of them are listed here, which the engine brings to this
+ * computer, and what becomes of both when the user signs out, changes a setting, or the cloud can't be reached. Nobody waits
+ * for any of it.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import type { AccountRow } from '../../../bridge/accounts.ts';
+import { type AccountConfig, type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { failureText } from '../../shared/failureText.ts';
+import { createTurns } from '../../shared/turns.ts';
+import type { PlatformInventoryPort, PlatformListResult } from '../accounts/inventory.ts';
+import { RailMapStore } from '../accounts/railMap.ts';
+import {
+  buildOAuthAccountConfig,
+  engineOAuthRailEnabled,
+  oauthProviderFor,
+  registerOAuthAccountsWithEngine,
+} from '../accounts/rails.ts';
+import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import { buildAccountsEnginePort } from '../engine/ports.ts';
+import type { EngineSupervisor } from '../engine/supervisor.ts';
+import type { SettingsFile } from '../settings/persistentStore.ts';
+import { SettingsStore } from '../settings/settingsStore.ts';
+import { PlatformAccountExclusionStore } from './exclusions.ts';
+import { formatPlatformRefreshRefusal, planPlatformRefresh, type PlatformRowGate } from './refreshPlans.ts';
+import { BrokeredTokenBridge } from './tokenBridge.ts';
+import {
+  platformEngineIdsToUnregister,
+  PlatformUnregisterIssueTracker,
+  unregisterPlatformAccount,
+} from './unregister.ts';
+
+/** A mailbox that the cloud has not listed is looked for once more before its mail goes. */
+const SECOND_LOOK_MS = 60_000;
+
+const NO_SIGN_IN = { ok: false, reason: 'no_jwt', detail: 'no_jwt' } as const;
+const UNANSWERED = { ok: false, reason: 'network', detail: 'network:no answer yet' } as const;
+
+export interface CloudAccountsPorts {
+  userData: string;
+  settings: SettingsFile;
+  env: NodeJS.ProcessEnv;
+  source: Pick<PlatformInventoryPort, 'listResult'>;
+  api: Pick<PlatformApiClient, 'get'>;
+  session: {
+    getCurrentJwt(): string | null;
+    onJwtChange(listener: (jwt: string | null) => void): () => void;
+    /** For good. An outage is none. */
+    isSignedOut(): boolean;
+  };
+  supervisor: Pick<EngineSupervisor, 'nextRequestId' | 'onEvent' | 'sendCommand' | 'status'>;
+  /** Shows an event of our own to the windows. */
+  publish(event: EngineEvent): void;
+  forgetLastSynced(accountId: AccountId): void;
+  /** Tells windows that a mailbox may be served by somebody else now. */
+  broadcastAccountRoutesChanged(): void;
+  /** Whether it is just moved onto this computer, and the engine must not begin it anew. */
+  isBeingMoved?(accountId: AccountId): boolean;
+  secondLookMs?: number;
+}
+
+export type CloudAccounts = ReturnType<typeof createCloudAccounts>;
+
+export function createCloudAccounts(ports: CloudAccountsPorts) {
+  const { userData, settings, env, source, api, session, supervisor, publish } = ports;
+  const { broadcastAccountRoutesChanged, isBeingMoved = () => false, secondLookMs = SECOND_LOOK_MS } = ports;
+  const userSettings = new SettingsStore(settings);
+  const exclusions = new PlatformAccountExclusionStore(settings);
+  const railMap = new RailMapStore(userData);
+  const engine = buildAccountsEnginePort(supervisor, () => supervisor.nextRequestId());
+  const tracker = new PlatformUnregisterIssueTracker();
+  const inTurn = createTurns();
+  const warn = (line: string) => console.warn(line);
+
+  /** As the cloud last listed them, without those that are excluded. */
+  let listed: readonly AccountRow[] | undefined;
+  let latestRead: PlatformListResult | undefined;
+  /** What the present engine was told of. */
+  const told = new Map<AccountId, AccountConfig>();
+  /** Counts refreshes, and what was decided for the engine: only the latest of each has a say. */
+  let refreshes = 0;
+  let decisions = 0;
+  let reading: Promise<void> | undefined;
+  let secondLook: NodeJS.Timeout | undefined;
+  let bridge: BrokeredTokenBridge | undefined;
+  let stopFollowing: (() => void)[] = [];
+
+  // Settings that can't be read are no wish: all that is here stays.
+  const isWishKnown = () => settings.state().kind === 'ready' || userSettings.isChosen('ingestionAutoPopulate');
+  const isWished = () => !isWishKnown() || userSettings.getAll().ingestionAutoPopulate;
+  const isRailOn = () => engineOAuthRailEnabled({ env, isRailSettingOn: () => userSettings.getAll().engineOAuthRail });
+  const isExcluded = (accountId: AccountId) => exclusions.has(accountId);
+  const gate: PlatformRowGate = {
+    get platformVisible() {
+      return isWished() && !session.isSignedOut();
+    },
+    isExcluded,
+  };
+
+  const engineEntries = () =>
+    Object.entries(railMap.getAll()).flatMap(([id, entry]) =>
+      entry.rail === 'engine' && isPlatformShapedAccountId(id) ? [{ id, ...entry }] : [],
+    );
+  /** The mailboxes whose mail is here. */
+  const remembered = (): AccountRow[] =>
+    engineEntries().flatMap(({ id, provider, row }) =>
+      row ? [{ account_id: id, ...row, source: 'platform', oauth_provider: oauthProviderFor(provider) }] : [],
+    );
+  const rows = () => listed ?? remembered();
+  const shown = () => (gate.platformVisible ? rows().filter((row) => !isExcluded(row.account_id)) : []);
+  const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
+
+  /** `missedBefore` were not in the list at an earlier look either. */
+  async function refresh({ missedBefore = [], isForNews = false }: RefreshOptions = {}): Promise<void> {
+    const mine = ++refreshes;
+    const jwt = session.getCurrentJwt();
+    const ingestionAutoPopulate = isWished();
+    const inventory = jwt !== null && ingestionAutoPopulate ? await source.listResult() : null;
+    // Another token, or another wish, has come meanwhile and looks for itself.
+    if (mine !== refreshes) return;
+    latestRead = inventory ?? undefined;
+    const decision = planPlatformRefresh({
+      jwt,
+      ingestionAutoPopulate,
+      inventory,
+      lastImportedIds: rows().map((row) => row.account_id),
+      isExcluded,
+      sessionRetrying: !session.isSignedOut(),
+    });
+    if (decision.kind === 'inventory_unreadable') return warn(formatPlatformRefreshRefusal(decision));
+    const { summaries, excludedIds, plan, platformRowsVisible } = decision;
+    const visible = summaries.filter((row) => !excludedIds.includes(row.account_id));
+    if (isForNews && isDeepStrictEqual(visible, listed)) return;
+    listed = visible;
+    for (const event of plan.events) publish(event);
+
+    const isListed = (id: AccountId) => summaries.some((row) => row.account_id === id);
+    const missing = platformRowsVisible ? engineEntries().flatMap(({ id }) => (isListed(id) ? [] : [id])) : [];
+    const gone = missing.filter((id) => missedBefore.includes(id));
+    if (gone.length < missing.length) lookAgainFor(missing);
+    bringEngineInLine(gone);
+  }
+
+  const report = (what: string) => (error: unknown) =>
+    warn(`[platform-import] ${what} failed: ${failureText(error, 'unknown error')}`);
+
+  function refreshSoon(options?: RefreshOptions): Promise<void> {
+    const run = refresh(options)
+      .catch(report('refresh'))
+      .finally(() => {
+        if (reading === run) reading = undefined;
+      });
+    return (reading = run);
+  }
+
+  function lookAgainFor(missedBefore: AccountId[]): void {
+    clearTimeout(secondLook);
+    secondLook = setTimeout(() => void refreshSoon({ missedBefore }), secondLookMs).unref();
+  }
+
+  /** `gone` are linked no more. */
+  function bringEngineInLine(gone: readonly AccountId[] = []): void {
+    const mine = ++decisions;
+    const isLatest = () => mine === decisions;
+    const work = async () => {
+      // Each start of the engine does it anew.
+      if (!isLatest() || supervisor.status().phase !== 'running') return;
+      const isOn = isRailOn() && gate.platformVisible;
+      const retired = platformEngineIdsToUnregister(engineEntries(), {
+        platformVisible: isOn,
+        isExcluded: (id) => isExcluded(id) || gone.includes(id),
+      });
+      const given = isOn ? register(isLatest) : undefined;
+      await Promise.all([given, ...retired.filter((id) => !isBeingMoved(id)).map(unregister)]);
+    };
+    inTurn('engine', work).catch(report('registration'));
+  }
+
+  async function register(isLatest: () => boolean): Promise<void> {
+    const wanted = shown().filter(
+      ({ account_id: id }) => !isBeingMoved(id) && (isWishKnown() || railMap.get(id)?.rail === 'engine'),
+    );
+    const wantedRow = (id: AccountId) => wanted.find((row) => row.account_id === id);
+    await registerOAuthAccountsWithEngine(wanted, {
+      isRailOn: true,
+      isEngineRunning: true,
+      resolveProvider: async (id) => wantedRow(id)?.oauth_provider ?? null,
+      railMapProviderFor: (id) => railMap.get(id)?.provider,
+      engine: {
+        async addAccount(config) {
+          if (!isLatest()) return { ok: false, error: 'overtaken' };
+          // To the engine it would be a new sign-in.
+          if (isDeepStrictEqual(told.get(config.account_id), config)) return { ok: true, error: null };
+          const verdict = await engine.addAccount(config);
+          if (verdict.ok) told.set(config.account_id, config);
+          return verdict;
+        },
+      },
+      onRegistered(id, provider) {
+        const isNew = railMap.get(id)?.rail !== 'engine';
+        if (isNew) railMap.upsert(id, provider, 'engine');
+        const { email, display_name, capabilities } = wantedRow(id)!;
+        railMap.note(id, { row: { email, display_name, capabilities: capabilities as Record<string, boolean> } });
+        if (isNew) broadcastAccountRoutesChanged();
+      },
+    });
+  }
+
+  async function unregister(accountId: AccountId): Promise<void> {
+    await unregisterPlatformAccount(accountId, {
+      removeAccount: engine.removeAccount,
+      async resolveAddress(id) {
+        const known = railMap.get(id)?.row?.email;
+        const read = known ? null : await source.listResult();
+        return known ?? (read?.ok ? read.accounts.find((row) => row.account_id === id)?.email : null) ?? null;
+      },
+      tracker,
+      push: publish,
+      onConfirmed(id) {
+        forget(id);
+        ports.forgetLastSynced(id);
+        broadcastAccountRoutesChanged();
+      },
+      log: warn,
+    });
+  }
+
+  /** The engine does not hold it any more. */
+  function forget(accountId: AccountId): void {
+    told.delete(accountId);
+    railMap.remove(accountId);
+  }
+
+  function armBrokeredTokenBridge(): void {
+    const isOn = isRailOn();
+    if (isOn && !bridge) {
+      bridge = new BrokeredTokenBridge(supervisor, api);
+      bridge.start();
+      console.log('[tavren-mail][engine-oauth-rail] brokered-token bridge ARMED');
+    } else if (!isOn && bridge) {
+      bridge.stop();
+      bridge = undefined;
+      console.log('[tavren-mail][engine-oauth-rail] brokered-token bridge DISARMED (toggle off)');
+    }
+  }
+
+  /** Notes up to where the engine has come with a mailbox. */
+  function observe(event: EngineEvent): void {
+    if (event.event !== 'sync_status' || !isPlatformShapedAccountId(event.account_id)) return;
+    const { state, starts_over: startsOver } = event.state;
+    if (state !== 'idle' && !startsOver) return;
+    const entry = railMap.get(event.account_id);
+    const isRead = state === 'idle';
+    if (!entry || Boolean(entry.isRead) === isRead) return;
+    railMap.note(event.account_id, { isRead: isRead || undefined });
+    broadcastAccountRoutesChanged();
+  }
+
+  /** Without a token the engine tries ever more rarely. */
+  function wakeMailboxes(): void {
+    for (const account_id of told.keys())
+      supervisor.sendCommand({ command: 'wake_account', account_id }).catch(() => {});
+  }
+
+  return {
+    /** Which rows windows may hear of. */
+    gate,
+    exclusions,
+    refresh: (): void => void refreshSoon(),
+    armBrokeredTokenBridge,
+
+    /** For the list of all mailboxes. It gets what was heard last; what has changed since is told as news. */
+    source: {
+      async listResult(): Promise<PlatformListResult> {
+        if (session.getCurrentJwt() === null) return NO_SIGN_IN;
+        const looked = reading ?? refreshSoon({ isForNews: true });
+        if (!latestRead) await looked;
+        return latestRead ?? UNANSWERED;
+      },
+      known: shown,
+    } satisfies PlatformInventoryPort,
+    isWished,
+
+    /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */
+    isOwned: (accountId: AccountId): boolean => rowOf(accountId) !== undefined,
+    /** Whether its mail is read from the store of this computer, where all of it has been once. */
+    isServedHere(accountId: AccountId): boolean {
+      const entry = railMap.get(accountId);
+      return entry?.rail === 'engine' && entry.isRead === true && isRailOn() && rowOf(accountId) !== undefined;
+    },
+    /** Whether the cloud said that it sends for the mailbox. */
+    maySend: (accountId: AccountId): boolean =>
+      (rowOf(accountId)?.capabilities as Record<string, unknown> | undefined)?.['send'] === true,
+    /** As the engine knows it; null for one that it can't hold. */
+    configOf(accountId: AccountId): AccountConfig | null {
+      const row = rowOf(accountId);
+      const provider = oauthProviderFor(row?.oauth_provider ?? railMap.get(accountId)?.provider);
+      return row && provider ? buildOAuthAccountConfig(row, provider) : null;
+    },
+
+    /** An account on this device has taken the mailbox over, and its mail. */
+    forget,
+    /** The mail on this computer is gone, and comes anew. */
+    forgetMail(): void {
+      for (const { id } of engineEntries()) railMap.note(id, { isRead: undefined });
+    },
+
+    /** Runs after each start of the engine, which knows nothing then. */
+    engineStarted(): void {
+      told.clear();
+      bringEngineInLine();
+      if (session.getCurrentJwt() !== null) void refreshSoon();
+    },
+
+    start(): void {
+      armBrokeredTokenBridge();
+      let hadToken = session.getCurrentJwt() !== null;
+      stopFollowing = [
+        supervisor.onEvent(observe),
+        session.onJwtChange((jwt) => {
+          void refreshSoon();
+          if (jwt !== null && !hadToken) wakeMailboxes();
+          hadToken = jwt !== null;
+        }),
+      ];
+    },
+    stop(): void {
+      for (const end of stopFollowing) end();
+      clearTimeout(secondLook);
+      bridge?.stop();
+      bridge = undefined;
+    },
+  };
+}
+
+interface RefreshOptions {
+  missedBefore?: readonly AccountId[];
+  /** Only what has changed is told. */
+  isForNews?: boolean;
+}

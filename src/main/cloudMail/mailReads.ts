@@ -1,0 +1,173 @@
+/** Reads mailboxes in the cloud: their Inbox, their conversations, and where their files can be fetched. */
+import * as z from 'zod';
+import type { PlatformListThreadsRequest, PlatformThreadPage } from '../../../bridge/cloud.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { messageIdFromThreadId, platformNumericId } from '../../shared/cloudIds.ts';
+import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import { listOf } from '../schemas.ts';
+import {
+  belongsToAccount,
+  FILE,
+  messageToModel,
+  messageToThreadHeader,
+  ownedBy,
+  parseMessage,
+  type PlatformMessage,
+} from './cloudMessages.ts';
+import { isMailChannel, type LinkedMailboxes, type MailChannel } from './linkedMailboxes.ts';
+import type { PlatformDownloadsResult, PlatformMail } from './platformMail.ts';
+
+const MESSAGES_PATH = '/api/v1/messages';
+/** The cloud gives no more at once. */
+const MAX_LIMIT = 200;
+/** Of the provider's common list for one page of a mailbox: the busier one of two must not keep everybody waiting. */
+const MAX_READS_PER_PAGE = 5;
+
+const DOWNLOADS = listOf(
+  FILE.extend({
+    url: z
+      .string()
+      .trim()
+      .regex(/^https?:\/\//i),
+  }),
+);
+
+export const messagePath = (messageId: number): string => `${MESSAGES_PATH}/${messageId}`;
+
+export interface MailReadPorts {
+  api: Pick<PlatformApiClient, 'get'>;
+  mailboxes: LinkedMailboxes;
+  /** Whether the user has the mailbox here. */
+  isOwned(accountId: AccountId): boolean;
+}
+
+export function createMailReads({
+  api,
+  mailboxes,
+  isOwned,
+}: MailReadPorts): Pick<PlatformMail, 'list' | 'getThreadMessages' | 'resolveAttachmentDownloads'> {
+  async function readMessages(query: Record<string, string | number>) {
+    const answer = await api.get(`${MESSAGES_PATH}?${new URLSearchParams(query as Record<string, string>)}`);
+    if (!answer.ok) return answer;
+    const { items, total } = fieldsOf(answer.data);
+    return Array.isArray(items)
+      ? ({ ok: true, items: items as unknown[], total } as const)
+      : ({ ok: false, reason: 'bad_response' } as const);
+  }
+
+  async function readMessage(messageId: number) {
+    const answer = await api.get(messagePath(messageId));
+    return answer.ok ? ({ ok: true, message: parseMessage(answer.data) } as const) : answer;
+  }
+
+  /** Also what the user has sent. */
+  async function readConversation(chatId: string, mailbox: MailChannel): Promise<PlatformMessage[]> {
+    const read = await readMessages({
+      channel_type: mailbox.channelType,
+      chat_external_id: chatId,
+      limit: MAX_LIMIT,
+      offset: 0,
+    });
+    return (read.ok ? read.items : [])
+      .flatMap((item) => parseMessage(item) ?? [])
+      .filter((message) => ownedBy(message, mailbox) && message.chat_external_id === chatId);
+  }
+
+  return {
+    async list(request): Promise<PlatformThreadPage> {
+      const { accountId } = request;
+      const nothing = { accountId, headers: [], total: 0 };
+      if (platformNumericId(accountId) === null) return nothing;
+      const found = await mailboxes.find(accountId);
+      if (!found.ok) return { ...nothing, unavailable: true, reason: found.reason };
+      const { mailbox } = found;
+      if (!isMailChannel(mailbox)) return nothing;
+
+      const limit = pageSize(request.limit);
+      // By id: a letter that comes in between two reads moves the others on.
+      const headers = new Map<string, ThreadHeader>();
+      let offset = wholeNumber(request.offset);
+      let othersCount = 0;
+      let total = 0;
+      let hasMore = true;
+      for (let reads = 0; hasMore && headers.size < limit && reads < MAX_READS_PER_PAGE; reads += 1) {
+        const size = reads === 0 ? limit : MAX_LIMIT;
+        const read = await readMessages({
+          channel_type: mailbox.channelType,
+          // So the cloud calls what lies in the Inbox.
+          direction: 'inbound',
+          limit: size,
+          offset,
+          ...filtersOf(request),
+        });
+        if (!read.ok) {
+          if (headers.size > 0) break;
+          return { ...nothing, unavailable: true, reason: read.reason };
+        }
+        let taken = 0;
+        for (; taken < read.items.length && headers.size < limit; taken += 1) {
+          const message = parseMessage(read.items[taken]);
+          if (message && belongsToAccount(message, mailbox)) {
+            const header = messageToThreadHeader(accountId, message);
+            headers.set(header.thread_id, header);
+          } else othersCount += 1;
+        }
+        offset += taken;
+        total = typeof read.total === 'number' ? read.total : 0;
+        hasMore = taken < read.items.length || (taken > 0 && (total > 0 ? offset < total : taken >= size));
+      }
+      return {
+        accountId,
+        headers: [...headers.values()],
+        total: Math.max(headers.size, total - othersCount),
+        ...(hasMore && { nextOffset: offset }),
+      };
+    },
+
+    async getThreadMessages({ accountId, threadId }): Promise<MessageModel[]> {
+      const messageId = messageIdFromThreadId(accountId, threadId);
+      if (platformNumericId(accountId) === null || messageId === null) return [];
+      const found = await mailboxes.find(accountId);
+      if (!found.ok || !isMailChannel(found.mailbox)) return [];
+      const { mailbox } = found;
+      const read = await readMessage(messageId);
+      if (!read.ok || !read.message || !ownedBy(read.message, mailbox)) return [];
+      const { message: latest } = read;
+      const chatId = latest.chat_external_id;
+      const others = chatId && latest.message_count > 1 ? await readConversation(chatId, mailbox) : [];
+      const byId = new Map(others.map((message) => [message.id, message]));
+      if (!byId.has(latest.id)) byId.set(latest.id, latest);
+      return [...byId.values()]
+        .map((message) => messageToModel(accountId, message))
+        .sort((one, other) => Date.parse(one.date) - Date.parse(other.date));
+    },
+
+    async resolveAttachmentDownloads({ accountId, threadId }): Promise<PlatformDownloadsResult> {
+      const refuse = (reason: string) => ({ ok: false, reason }) as const;
+      if (platformNumericId(accountId) === null) return refuse('not_platform_account');
+      if (!isOwned(accountId)) return refuse('not_owned');
+      const messageId = messageIdFromThreadId(accountId, threadId);
+      if (messageId === null) return refuse('bad_thread_id');
+      const found = await mailboxes.find(accountId);
+      if (!found.ok) return refuse(found.reason);
+      if (!isMailChannel(found.mailbox)) return refuse('account_unresolved');
+      const read = await readMessage(messageId);
+      if (!read.ok) return refuse(read.reason);
+      if (!read.message || !ownedBy(read.message, found.mailbox)) return refuse('not_owned');
+      const answer = await api.get(`${messagePath(messageId)}/attachments`);
+      if (!answer.ok) return refuse(answer.reason);
+      const rows = Array.isArray(answer.data) ? answer.data : fieldsOf(answer.data)['items'];
+      return { ok: true, downloads: DOWNLOADS.parse(rows) };
+    },
+  };
+}
+
+const wholeNumber = (value = 0) => (Number.isSafeInteger(value) && value > 0 ? value : 0);
+const pageSize = (limit?: number) => Math.min(wholeNumber(limit) || MAX_LIMIT, MAX_LIMIT);
+
+function filtersOf({ search, since, until }: PlatformListThreadsRequest): Record<string, string> {
+  const filters = Object.entries({ search, since, until }).map(([name, value]) => [name, value?.trim()]);
+  return Object.fromEntries(filters.filter(([, value]) => value));
+}
