@@ -89,20 +89,22 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const announce = (config: AccountConfig, state: 'added' | 'updated') =>
     emit({ event: 'account_state', account_id: config.account_id, state: { state, summary: summaryOf(config) } });
 
-  /** Answers why the account does not run. */
-  const add = (config: AccountConfig, { tokens, takesOver }: { tokens?: MailTokens; takesOver?: string } = {}) => {
+  /** Answers why the account does not run. `takesOver` is null after a sign-in for its own sake. */
+  const add = (config: AccountConfig, tokens?: MailTokens, takesOver?: string | null) => {
     const accountId = config.account_id;
-    return inTurn(takesOver === undefined ? [accountId] : [accountId, takesOver], async () => {
+    return inTurn(takesOver ? [accountId, takesOver] : [accountId], async () => {
       if (store.accountMail.isGone(accountId)) return 'refused: another account has this mailbox now';
       const isKnown = sessions.has(accountId);
-      if (takesOver !== undefined && !isKnown && !store.accountMail.hasMail(accountId)) {
-        const isRead = sessions.has(takesOver) || store.accountMail.hasMail(takesOver);
-        if (isRead) store.accountMail.expect(takesOver, accountId);
+      const isHere = (id: string) => sessions.has(id) || store.accountMail.hasMail(id);
+      if (takesOver === null) store.accountMail.expectNothing(accountId);
+      else if (takesOver !== undefined && isHere(takesOver) && !isHere(accountId)) {
+        store.accountMail.expect(takesOver, accountId);
       }
       if (store.accountMail.isExpecting(accountId)) {
         waiting.set(accountId, config);
         return undefined;
       }
+      waiting.delete(accountId);
       await stop(accountId);
       start(config, tokens);
       announce(config, isKnown ? 'updated' : 'added');
@@ -133,12 +135,12 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         return taskResult(request_id, refusal);
       },
 
-      async begin_standalone_oauth({ request_id, config: given, takes_over: takesOver }) {
+      async begin_standalone_oauth({ request_id, config: given, takes_over: takesOver = null }) {
         const config = withProviderServers(given);
         const fault = configFault(config);
         if (fault) return taskResult(request_id, fault);
         const tokens = await signIns.begin(config, (url) => emit({ event: 'oauth_authorize_url', request_id, url }));
-        const refusal = await add(config, { tokens, ...(takesOver !== undefined && { takesOver }) });
+        const refusal = await add(config, tokens, takesOver);
         return taskResult(request_id, refusal);
       },
 

@@ -208,6 +208,9 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
     /** The mail of an account will go on under another id, which reads nothing until then. */
     expect: (accountId: string, newId: string): void => void save(accountId, newId, 'expected'),
 
+    expectNothing: (newId: string): void =>
+      void sql(`DELETE FROM account_change WHERE new_id = ? AND stage = 'expected'`).run(newId),
+
     isExpecting: (newId: string): boolean =>
       sql(`SELECT 1 FROM account_change WHERE new_id = ? AND stage = 'expected'`).get(newId) !== undefined,
 
