@@ -132,12 +132,6 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
 
-  function forgetTraces(accountId: AccountId): void {
-    sendAs.delete(accountId);
-    settings.delete(activeViewKey(accountId));
-    clearAttachmentCacheAccount(userData, accountId);
-  }
-
   const removal = createAccountRemoval({
     store: native,
     engine: enginePort,
@@ -165,9 +159,10 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     },
     forgetSettings(accountId) {
       prefs.setDisplayName(accountId, '');
+      sendAs.delete(accountId);
+      settings.delete(activeViewKey(accountId));
       railMap.remove(accountId);
       forgetTraces(accountId);
-      void forgetPictures();
       forgetDrafts(accountId).catch((error: unknown) => {
         warn(`[tavren-mail][accounts-remove] kept drafts stay on this device: ${failureText(error, 'unknown error')}`);
       });
@@ -176,6 +171,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),
     reportIssue: (message) => warn(`[tavren-mail][accounts-remove] ${message}`),
   });
+  /** Of mail that the engine has held. */
+  function forgetTraces(accountId: AccountId): void {
+    clearAttachmentCacheAccount(userData, accountId);
+    void forgetPictures();
+  }
   /** The mailboxes that the present engine was told of. */
   const told = new Set<AccountId>();
   const engine: AccountsEnginePort = {
@@ -218,7 +218,9 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         await ports.moveDrafts(from, to);
       },
       onHidden(platformId, standaloneId) {
-        forgetTraces(platformId);
+        sendAs.delete(platformId);
+        settings.delete(activeViewKey(platformId));
+        clearAttachmentCacheAccount(userData, platformId);
         const state = { state: 'removed', moved_to: standaloneId } as const;
         publish({ event: 'account_state', account_id: platformId, state });
       },
@@ -299,6 +301,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     /** The cloud can be asked from now on. */
     signedIn: (): void => move?.signedIn(),
     stop: (): void => move?.stop(),
+    /** For a mailbox of the cloud whose mail is not on this computer any more. */
+    forgetTraces(accountId: AccountId): void {
+      inventory.forgetLastSynced(accountId);
+      forgetTraces(accountId);
+    },
     /** Once their mail is erased here: each is then read from its beginning again. */
     forgetSyncTimes(): void {
       [...inventory.knownIds()].filter(isWritable).forEach(inventory.forgetLastSynced);
