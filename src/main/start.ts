@@ -309,7 +309,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
     supervisor: engine.supervisor,
     onReturn: (listener) => desktop.on('focus', listener),
-    publish: enginePushes.pushEngineEventToRenderer,
+    publish(event) {
+      cloudMail.observe(event);
+      enginePushes.pushEngineEventToRenderer(event);
+    },
     forgetTraces: (accountId) => accounts.forgetTraces(accountId),
     broadcastAccountRoutesChanged,
     isBeingMoved: (accountId) => accounts.isBeingMoved(accountId),
