@@ -208,7 +208,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       },
       onRegistered(id, provider) {
         const isNew = railMap.get(id)?.rail !== 'engine';
-        if (isNew) railMap.upsert(id, provider, 'engine');
+        if (isNew) railMap.rememberEngineRail(id, provider);
         const { email, display_name, capabilities } = wantedRow(id)!;
         railMap.note(id, { row: { email, display_name, capabilities: capabilities as Record<string, boolean> } });
         if (isNew) broadcastAccountRoutesChanged();
