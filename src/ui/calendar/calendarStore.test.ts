@@ -204,10 +204,29 @@ test('what this computer reads from a provider does not come again from the clou
     return { eventId, account, title: `${eventId} of the cloud`, startTime, endTime, ...rest };
   };
   const events = [inCloud('crane', 'Ann@mail.example'), inCloud('dentist', 'bo@mail.example')];
-  const { settle, titles } = open([record('crane at Google', 5, { account_id: 'platform:7' }), record('briefing', 6)], {
+  const { settle, titles } = open([record('crane at Google', 5, { account_id: 'acc:ann' }), record('briefing', 6)], {
     platformCalendar: async () => ({ ok: true, events }),
-    addressOf: (accountId) => (accountId === 'platform:7' ? 'ann@mail.example' : undefined),
+    addressOf: (accountId) => (accountId === 'acc:ann' ? 'ann@mail.example' : undefined),
   });
   await settle();
   assert.equal(titles(), 'crane at Google,briefing,dentist of the cloud');
+});
+
+test('the cloud’s events come with the sign-in, which takes a moment after a start, and go with it', async () => {
+  let [isSignedIn, hear] = [false, () => {}];
+  const crane = { eventId: 'crane', account: 'ann@mail.example', title: 'crane', provider: 'google' };
+  const [startTime, endTime] = [new Date(NOW).toISOString(), new Date(NOW + 3_600_000).toISOString()];
+  const event = { ...crane, location: null, organizer: null, startTime, endTime, isAllDay: false };
+  const { settle, titles } = open([], {
+    platformCalendar: async () => (isSignedIn ? { ok: true, events: [event] } : { ok: false, reason: 'no_jwt' }),
+    onSignInChange: (listener) => ((hear = listener), () => {}),
+  });
+  const seen: string[] = [];
+  for (const next of [false, true, false]) {
+    isSignedIn = next;
+    hear();
+    await settle();
+    seen.push(titles());
+  }
+  assert.deepEqual(seen, ['', 'crane', '']);
 });
