@@ -14,13 +14,14 @@ import { createAppActivityTracker, reportAppActivity } from './activity/appActiv
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
 import { createCalendars } from './calendar/calendars.ts';
+import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
 import type { Channels } from './channels/channels.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
 import { createCloudFiles } from './cloudMail/cloudFiles.ts';
 import { createCloudMail } from './cloudMail/cloudMail.ts';
 import { createPlatformMailClient } from './cloudMail/platformMailClient.ts';
-import { fetchBrokeredToken } from './cloudAccounts/tokenBridge.ts';
+import { fetchBrokeredToken, revokeBrokeredAccess } from './cloudAccounts/tokenBridge.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
 import { registerCrashReportingChannels } from './crashReporting/channels.ts';
@@ -55,6 +56,7 @@ import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/c
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
 import { createMailReader, type MailReader } from './reader/mailReader.ts';
+import { recipientsFromCloud } from './recipients/cloudRecipients.ts';
 import {
   localContactsFromEngine,
   PlatformRecipientSource,
@@ -186,7 +188,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'erase of local mail', run: () => app.mailErase.settled() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
-    { name: 'token bridges', run: () => app.cloudAccounts.stop() },
+    { name: 'token bridges', run: app.stopTokenBridges },
     { name: 'control plane' },
     { name: 'agent access' },
     { name: 'push relay', run: () => app.pushRelay.stop() },
@@ -306,24 +308,32 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     api: cloud.api,
     session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
     supervisor: engine.supervisor,
-    publish: enginePushes.pushEngineEventToRenderer,
-    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    onReturn: (listener) => desktop.on('focus', listener),
+    publish(event) {
+      cloudMail.observe(event);
+      enginePushes.pushEngineEventToRenderer(event);
+    },
+    forgetTraces: (accountId) => accounts.forgetTraces(accountId),
     broadcastAccountRoutesChanged,
+    isBeingMoved: (accountId) => accounts.isBeingMoved(accountId),
   });
   const accounts = createMailAccounts({
     cloudAccounts,
+    revokeCloudAccess: (accountId) => revokeBrokeredAccess(accountId, cloud.api),
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
+    moveDrafts: (from, to) => drafts.moveAccount(from, to),
     forgetPictures: pictures.clear,
     replayCalendars: calendars.replay,
     calendarSignIns: calendars.signInFile,
     pruneEmbeddings: (accountId) => semanticSearch.pruneAccountEmbeddings(accountId),
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
+      isAnyWaiting: (accountId) => outbox.isAnyWaiting(accountId),
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
   });
@@ -590,6 +600,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     startTokenBridges(): void {
       accounts.signIns.start();
       cloudAccounts.start();
+      cloud.runtime.onJwtChange((jwt) => {
+        if (jwt !== null) accounts.signedIn();
+      });
+    },
+    stopTokenBridges(): void {
+      accounts.stop();
+      cloudAccounts.stop();
     },
     stopLogs: () => stopLogs(),
 
@@ -694,7 +711,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       drafts.registerChannels(channels);
       registerComposerPopoutIpc(channels, composerWindows);
       const local = localContactsFromEngine(engine.supervisor, () => engine.supervisor.nextRequestId());
-      registerRecipientsChannel(channels, new PlatformRecipientSource({ local }));
+      registerRecipientsChannel(
+        channels,
+        new PlatformRecipientSource({ local, readCloud: recipientsFromCloud(cloud.api) }),
+      );
     },
     registerSendingIpc(): void {
       mailExport.registerChannels(channels);
@@ -705,8 +725,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       mailErase.registerChannels(channels);
     },
     registerCalendarIpc(): void {
-      const isSignedIn = () => cloud.runtime.authState().signedIn;
-      calendars.registerChannels(channels, { gate: sending.gate, ledger, isSignedIn });
+      const cloudCalendars = new PlatformCalendarSource(cloud.api);
+      calendars.registerChannels(channels, { gate: sending.gate, ledger, cloudCalendars });
     },
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc: () => cloud.registerChannels(channels),

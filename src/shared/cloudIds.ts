@@ -20,3 +20,10 @@ export function messageIdFromThreadId(accountId: AccountId, threadId: string): n
   const id = threadId.startsWith(beginning) ? threadId.slice(beginning.length) : '';
   return /^\d+$/.test(id) ? Number(id) : null;
 }
+
+/** Whether a conversation was listed by the cloud, which alone can read it. The engine has other names. */
+export const isNamedByCloud = (threadId: string): boolean => /^platform:\d+::msg:\d+$/.test(threadId);
+
+/** The mailbox of such a conversation. */
+export const accountIdOfCloudThread = (threadId: string): AccountId | null =>
+  isNamedByCloud(threadId) ? threadId.slice(0, threadId.indexOf('::')) : null;

@@ -1,7 +1,9 @@
 /** The messages of the open conversation, read again when the engine tells of a change to it. */
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { MessageModel } from '../../engine/mail.ts';
+import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { createStore } from '../../ui/createStore.ts';
 import type { SubscribeEngineEvents, ThreadBodyReaderSeam } from './dataSource.ts';
 
@@ -19,7 +21,9 @@ const LOADING: MessageBody = { messages: EMPTY_MESSAGES, loading: true, error: n
 
 const LIVE_REFRESH_MS = 150;
 
-type MessagesReader = Pick<ThreadBodyReaderSeam, 'getThreadMessages'>;
+interface MessagesReader {
+  getThreadMessages(threadId: string, accountId?: AccountId): ReturnType<ThreadBodyReaderSeam['getThreadMessages']>;
+}
 
 /** Conversations that are likely to be opened soon, or again. */
 const KEPT_CONVERSATIONS = 12;
@@ -31,10 +35,12 @@ export type MessageBodyPool = ReturnType<typeof createMessageBodyPool>;
 export function createMessageBodyPool(reader: MessagesReader) {
   const bodies = new Map<string, MessageBodyStore>();
   return {
-    of(threadId: string): MessageBodyStore {
-      const body = bodies.get(threadId) ?? createMessageBodyStore(reader, threadId);
-      bodies.delete(threadId);
-      bodies.set(threadId, body);
+    /** Two mailboxes may hold conversations of one name. */
+    of(threadId: string, accountId?: AccountId): MessageBodyStore {
+      const key = JSON.stringify([threadId, accountId]);
+      const body = bodies.get(key) ?? createMessageBodyStore(reader, threadId, accountId);
+      bodies.delete(key);
+      bodies.set(key, body);
       for (const oldest of bodies.keys()) {
         if (bodies.size <= KEPT_CONVERSATIONS) break;
         bodies.delete(oldest);
@@ -43,18 +49,18 @@ export function createMessageBodyPool(reader: MessagesReader) {
     },
     /** What has changed since is read anew when it is opened: its old state would open the wrong messages. */
     forgetChanged(event: EngineEvent): void {
-      for (const threadId of bodies.keys()) if (touches(event, threadId)) bodies.delete(threadId);
+      for (const [key, { threadId }] of bodies) if (touches(event, threadId)) bodies.delete(key);
     },
     /** Reads it before anybody opens it. */
-    async readAhead(threadId: string): Promise<MessageModel[]> {
-      const body = this.of(threadId);
+    async readAhead(threadId: string, accountId?: AccountId): Promise<MessageModel[]> {
+      const body = this.of(threadId, accountId);
       if (body.snapshot().loading) await body.refresh();
       return body.snapshot().messages;
     },
   };
 }
 
-export function createMessageBodyStore(reader: MessagesReader, threadId: string) {
+export function createMessageBodyStore(reader: MessagesReader, threadId: string, accountId?: AccountId) {
   const { snapshot, subscribe, set } = createStore(LOADING);
   let started = 0;
   let answered = 0;
@@ -67,7 +73,7 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string)
     let body: MessageBody;
     isReading = true;
     try {
-      body = { messages: await reader.getThreadMessages(threadId), loading: false, error: null };
+      body = { messages: await reader.getThreadMessages(threadId, accountId), loading: false, error: null };
     } catch (error) {
       if (turn === started) isReading = false;
       // What is open stays open when only its refresh failed.
@@ -83,12 +89,15 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string)
   }
 
   return {
+    threadId,
     snapshot,
     subscribe,
     refresh: read,
     /** A new number says that a body has arrived since: then a read that is under way does not do. */
     load(nonce: number): void {
-      if (nonce === readNonce && isReading) return;
+      // The cloud names a conversation by its newest message, so what was read of it is all of it.
+      const isWhole = isNamedByCloud(threadId) && snapshot().messages.length > 0;
+      if (nonce === readNonce && (isReading || isWhole)) return;
       readNonce = nonce;
       void read();
     },
@@ -122,6 +131,8 @@ function touches(event: EngineEvent, threadId: string): boolean {
 }
 
 export interface MessageBodyOptions {
+  /** Whose it is, for a reader that has to know. */
+  accountId?: AccountId | undefined;
   /** Without it only a new `reloadNonce` reads again. */
   subscribeEvents?: SubscribeEngineEvents | undefined;
   liveRefreshMs?: number;
@@ -134,12 +145,12 @@ export function useMessageBody(
   source: MessagesReader | MessageBodyPool,
   threadId: string | null,
   reloadNonce = 0,
-  { subscribeEvents, liveRefreshMs = LIVE_REFRESH_MS }: MessageBodyOptions = {},
+  { accountId, subscribeEvents, liveRefreshMs = LIVE_REFRESH_MS }: MessageBodyOptions = {},
 ): MessageBody {
   const body = useMemo(() => {
     if (threadId === null) return undefined;
-    return 'of' in source ? source.of(threadId) : createMessageBodyStore(source, threadId);
-  }, [source, threadId]);
+    return 'of' in source ? source.of(threadId, accountId) : createMessageBodyStore(source, threadId, accountId);
+  }, [source, threadId, accountId]);
 
   useEffect(() => body?.load(reloadNonce), [body, reloadNonce]);
   useEffect(

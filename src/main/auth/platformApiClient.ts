@@ -2,6 +2,7 @@
  * The one way in which the main process reads and writes in the cloud for the signed-in user. Every outcome is a value.
  * "no_jwt" and "http_401" tell a caller that there is no sign-in, or none any more; neither is an empty result.
  */
+import { fieldsOf } from '../../../bridge/values.ts';
 import { type AskCloud, type CloudRequest, isSuccess, networkReason, unwrapData } from './cloudRequests.ts';
 
 export type PlatformGetResult =
@@ -65,6 +66,13 @@ export function createPlatformApiClient({ ask, getJwt, env, log }: PlatformApiPo
       return { ok: true, status, body: received, retryAfterSeconds: sent.retryAfterSeconds };
     },
   };
+}
+
+/** The list in an answer, which may lie under one name or another; null where there is none. */
+export function rowsIn(data: unknown): unknown[] | null {
+  if (Array.isArray(data)) return data;
+  const { items, events, ...others } = fieldsOf(data);
+  return [items, events, ...Object.values(others)].find(Array.isArray) ?? null;
 }
 
 /** Seconds or a date; null for anything else. */

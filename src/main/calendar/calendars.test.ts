@@ -66,7 +66,10 @@ test.for(['radicale', 'xandikos'] as const)(
       publish: () => {},
     });
     const gate = new IntentNonceStore();
-    calendars.registerChannels(desktop.channels, { gate, isSignedIn: () => false });
+    calendars.registerChannels(desktop.channels, {
+      gate,
+      cloudCalendars: { list: async () => ({ ok: false, reason: 'no_jwt' }) },
+    });
     supervisor.onEvent((event) => events.push(event));
     const isSynced = () => events.some((event) => event.event === 'calendar_sync_status' && event.state === 'ok');
     const add = (credential: string) => {

@@ -12,6 +12,7 @@ import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { finishRemovals, registerCalendarAddAccountIpc, replayStoredCalendarAccounts } from './calendarAccountIpc.ts';
 import { CalendarCredentialStore } from './calendarCredentialStore.ts';
 import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
+import type { PlatformCalendarSource } from './platformCalendar.ts';
 
 export interface CalendarsPorts {
   desktop: Pick<Desktop, 'keychain' | 'paths'>;
@@ -21,8 +22,8 @@ export interface CalendarsPorts {
 }
 
 export interface CalendarChannelPorts extends Pick<CalendarWritePorts, 'gate' | 'ledger'> {
-  /** Whether somebody is signed in to the Tavren cloud. */
-  isSignedIn(): boolean;
+  /** Those that are linked in the Tavren cloud. */
+  cloudCalendars: Pick<PlatformCalendarSource, 'list'>;
 }
 
 export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts) {
@@ -78,7 +79,7 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
       return tellEngine();
     },
 
-    registerChannels(channels: Channels, { gate, ledger, isSignedIn }: CalendarChannelPorts): void {
+    registerChannels(channels: Channels, { gate, ledger, cloudCalendars }: CalendarChannelPorts): void {
       registerCalendarWrite(channels, {
         port: portOf,
         nextId,
@@ -93,11 +94,7 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
         onSwitched: tellOfChange,
       });
       registerCalendarAddAccountIpc(channels, { portOf, nextId, store, inTurn }, tellOfChange);
-      // The cloud has no calendars for us yet.
-      channels.handle(PLATFORM_READ_IPC.platformCalendar, () => ({
-        ok: false,
-        reason: isSignedIn() ? 'not_live' : 'no_jwt',
-      }));
+      channels.handle(PLATFORM_READ_IPC.platformCalendar, (_event, period) => cloudCalendars.list(period));
     },
   };
 }

@@ -63,7 +63,11 @@ export function setUpCalendars() {
       supervisor,
       publish: (event) => published.push(event.event),
     });
-    calendars.registerChannels(desktop.channels, { gate, ledger, isSignedIn: () => false });
+    calendars.registerChannels(desktop.channels, {
+      gate,
+      ledger,
+      cloudCalendars: { list: async () => ({ ok: false, reason: 'no_jwt' }) },
+    });
     return calendars;
   };
   return {

@@ -18,7 +18,8 @@ export interface MailCalendarStore {
   deleteEvent?(args: ToolArguments, intentToken: string): Promise<ToolAnswer>;
 }
 
-export interface PlatformCalendarSource {
+/** The calendars in the cloud. */
+export interface CloudCalendars {
   list(period: CalendarPeriod): Promise<PlatformCalendarAnswer>;
 }
 
@@ -54,9 +55,9 @@ export const holdsQuery = (query: string, texts: readonly (string | null)[]): bo
   texts.some((text) => text?.toLowerCase().includes(query));
 
 export class PlatformBackedMailCalendarStore implements MailCalendarStore {
-  readonly #source: PlatformCalendarSource;
+  readonly #source: CloudCalendars;
 
-  constructor(source: PlatformCalendarSource) {
+  constructor(source: CloudCalendars) {
     this.#source = source;
   }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { createFakeCloud, type FakeAnswer, ok } from '../cloudMail/fakeCloud.ts';
+import { createFakeCloud, type FakeAnswer, ok } from '../auth/fakeCloud.ts';
 import { PlatformAccountSource, resolveCapabilities } from './accountSource.ts';
 
 const GRANTS = { html: true, send: true, triage: true };

@@ -12,7 +12,7 @@ import type { MessageModel } from '../../engine/mail.ts';
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { createCloudMail } from './cloudMail.ts';
-import { createFakeCloud, ok, type FakeRoutes } from './fakeCloud.ts';
+import { createFakeCloud, ok, type FakeRoutes } from '../auth/fakeCloud.ts';
 import { createPlatformMailClient } from './platformMailClient.ts';
 
 const BOX = 'platform:7';
@@ -39,7 +39,14 @@ const row = (id: number, rest: object = {}) => ({
   ...rest,
 });
 
-function start({ routes = {}, threads = [] }: { routes?: FakeRoutes; threads?: ExampleThread[] } = {}) {
+interface Start {
+  routes?: FakeRoutes;
+  threads?: ExampleThread[];
+  /** SQL for what is odd about the store. */
+  change?: string;
+}
+
+function start({ routes = {}, threads = [], change = '' }: Start = {}) {
   const rights = { html: true, send: true, triage: true };
   const cloud = createFakeCloud({
     'GET /api/v1/providers': ok({
@@ -51,11 +58,10 @@ function start({ routes = {}, threads = [] }: { routes?: FakeRoutes; threads?: E
     ...routes,
   });
   const dbPath = join(folder, 'store.sqlite');
-  if (threads.length > 0)
-    writeExampleStore(
-      dbPath,
-      threads.map((thread) => ({ accountId: BOX, ...thread })),
-    ).close();
+  if (threads.length > 0) {
+    const inBox = threads.map((thread) => ({ accountId: BOX, ...thread }));
+    writeExampleStore(dbPath, inBox).exec(change).close();
+  }
   host = new LiveReaderHost({ env: {}, daemonDbPath: dbPath });
   const told: string[] = [];
   const opened: string[] = [];
@@ -144,19 +150,43 @@ test('a conversation is read by whoever has named it', async () => {
   );
 });
 
+test('files that the engine lacks come from the cloud’s own list, as far as that can be had', async () => {
+  const file = { id: 5, filename: 'deck.pdf', mime_type: 'application/pdf', size_bytes: 9 };
+  const { call, routes } = start({
+    threads: [{ id: 'deck' }],
+    change: 'UPDATE thread SET has_attachment = 1',
+    routes: {
+      'GET /api/v1/messages/42': ok(row(42, { message_id_header: '<deck-0@mail.example>', attachments: [file] })),
+    },
+  });
+  const read = async () => {
+    const [message] = (await call(platformGetThreadMessages, { accountId: BOX, threadId: 'deck' })) as MessageModel[];
+    return [message!.body_text, message!.attachments.map((one) => `${one.filename} ${one.attachment_id}`).join()];
+  };
+  assert.deepEqual(await read(), ['text of deck', `deck.pdf ${BOX}::msg:42::file:5`]);
+  routes['GET /api/v1/messages'] = 'ECONNRESET';
+  delete routes['GET /api/v1/messages?'];
+  delete routes['GET /api/v1/messages/42'];
+  assert.deepEqual(await read(), ['text of deck', '']);
+});
+
 test('what the engine has named is sorted at the cloud under its name there, found by its Message-ID', async () => {
-  const near = (id: number, messageId: string, minutes: number) => [
-    row(id, { received_at: new Date(EXAMPLE_START_MS + minutes * 60_000).toISOString(), subject: 'Lunch' }),
-    row(id, { message_id_header: messageId }),
-  ];
-  const [other, otherWhole] = near(50, '<else@mail.example>', 0);
-  const [same, sameWhole] = near(51, 'lunch-1@mail.example', 3);
+  const lunch = (id: number, minutes: number, messageId: string) => {
+    const received_at = new Date(EXAMPLE_START_MS + minutes * 60_000).toISOString();
+    return row(id, { received_at, subject: 'Lunch', message_id_header: messageId });
+  };
+  // It was under way for three hours.
+  const lunches = [lunch(50, 0, '<else@mail.example>'), lunch(51, 180, 'lunch-1@mail.example')];
   const { call, served, commands, bodies, asked, routes } = start({
     threads: [{ id: 'lunch', subject: 'Lunch', messages: 2 }, { id: 'only-here' }],
     routes: {
-      'GET /api/v1/messages?': ok({ items: [other, same], total: 2 }),
-      'GET /api/v1/messages/50': ok(otherWhole),
-      'GET /api/v1/messages/51': ok(sameWhole),
+      'GET /api/v1/messages?'({ path }) {
+        const until = new URL(path, 'https://cloud.example').searchParams.get('until')!;
+        const items = lunches.filter(({ received_at }) => received_at <= until);
+        return ok({ items, total: items.length });
+      },
+      'GET /api/v1/messages/50': ok(lunches[0]),
+      'GET /api/v1/messages/51': ok(lunches[1]),
     },
   });
   served.isServedHere = true;
@@ -164,10 +194,6 @@ test('what the engine has named is sorted at the cloud under its name there, fou
   assert.deepEqual(await sort('lunch'), { ok: true });
   assert.deepEqual(bodies, [{ account_id: 7, message_id: 'ext-51', action: 'archive' }]);
   assert.deepEqual(commands, [{ command: 'wake_account', account_id: BOX }]);
-  assert.match(
-    asked.find((line) => line.includes('messages?'))!,
-    /since=2030-01-06T12.*until=2030-01-08T12/,
-  );
 
   // Its name is known by now.
   asked.length = 0;

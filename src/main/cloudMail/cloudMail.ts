@@ -9,6 +9,7 @@ import type {
   PlatformRequestPermissionsResult,
 } from '../../../bridge/cloud.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
 import { isSafeAuthorizeUrl } from '../accounts/oauth/authorizeUrl.ts';
 import type { MessageFiles } from '../attachments/messageFiles.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -16,7 +17,7 @@ import type { EngineCommandPort } from '../engine/ports.ts';
 import type { MailNotifications } from '../notifications/mailNotifications.ts';
 import { registerCloudMailChannels } from './channels.ts';
 import { createCloudSorting } from './cloudSorting.ts';
-import { createCloudTwins } from './cloudTwin.ts';
+import { createCloudNames } from './cloudNames.ts';
 import type { PlatformMail } from './platformMail.ts';
 import { createReadRouting, type StoredMail } from './readRouting.ts';
 
@@ -37,13 +38,19 @@ export type CloudMail = ReturnType<typeof createCloudMail>;
 
 export function createCloudMail(ports: CloudMailPorts) {
   const { cloud, isServedHere, store, engine, notifications, files, openPage, env } = ports;
-  const findTwin = createCloudTwins(cloud);
+  const findName = createCloudNames(cloud);
   /** Whose new mail the engine announces, and the cloud no more. */
   const announcedHere = new Set<AccountId>();
-  engine.onEvent((event) => {
+
+  /** Of the engine, and of the list of linked mailboxes. */
+  function observe(event: EngineEvent): void {
     if (event.event === 'delta') takeOver(event.account_id);
-    else if (event.event === 'account_state' && event.state.state === 'removed') announcedHere.delete(event.account_id);
-  });
+    else if (event.event === 'account_state' && event.state.state === 'removed') {
+      announcedHere.delete(event.account_id);
+      notifications.forgetReadThrough(event.account_id);
+    }
+  }
+  engine.onEvent(observe);
 
   function takeOver(accountId: AccountId): void {
     if (announcedHere.has(accountId) || !accountId.startsWith('platform:')) return;
@@ -55,7 +62,7 @@ export function createCloudMail(ports: CloudMailPorts) {
     ...createReadRouting({
       cloud,
       store,
-      findTwin,
+      findName,
       isServedHere,
       onStorePage: takeOver,
       onCloudPage(accountId, headers) {
@@ -72,7 +79,7 @@ export function createCloudMail(ports: CloudMailPorts) {
       },
     }),
 
-    triage: createCloudSorting({ cloud, store, findTwin, isServedHere, engine }),
+    triage: createCloudSorting({ cloud, store, findName, isServedHere, engine }),
 
     /** What the user decides on the provider's page, the next list of accounts tells. */
     async requestPermissions(request: PlatformRequestPermissionsRequest): Promise<PlatformRequestPermissionsResult> {
@@ -91,6 +98,7 @@ export function createCloudMail(ports: CloudMailPorts) {
 
   return {
     ...service,
+    observe,
     registerChannels(channels: Channels): void {
       registerCloudMailChannels(channels, service);
     },

@@ -3,7 +3,7 @@ import { afterEach, test } from 'vitest';
 import type { PlatformSendResult } from '../../../bridge/cloud.ts';
 import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
 import type { PlatformSendRequest } from '../sending/platformSend.ts';
-import { createFakeCloud, type FakeAnswer, ok } from './fakeCloud.ts';
+import { createFakeCloud, type FakeAnswer, ok } from '../auth/fakeCloud.ts';
 import { createMailSend } from './mailSend.ts';
 
 const LETTER: PlatformSendRequest = {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { createFakeCloud, type FakeAnswer, type FakeRoutes, ok } from './fakeCloud.ts';
+import { createFakeCloud, type FakeAnswer, type FakeRoutes, ok } from '../auth/fakeCloud.ts';
 import { createPlatformMailClient } from './platformMailClient.ts';
 
 const MAILBOX = 'platform:7';

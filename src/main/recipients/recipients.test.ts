@@ -34,6 +34,7 @@ const cloud = (...suggestions: RecipientSuggestion[]) => ({
   readCloud: async () => ({ ok: true, suggestions }) as const,
 });
 const failing = { readCloud: async () => ({ ok: false, reason: 'http_500' }) as const };
+const silent = { readCloud: () => new Promise<never>(() => {}), cloudMs: 5 };
 const broken = engineThat(() => {
   throw new Error('engine not running');
 });
@@ -51,6 +52,12 @@ const CASES: [what: string, sources: RecipientSources, request: unknown, answer:
     { ok: true, suggestions: [...LOCAL, suggestion('new@x.example')] },
   ],
   ['the local book without the cloud', { local, ...failing }, { q: 'pri' }, { ok: true, suggestions: LOCAL }],
+  [
+    'the local book while the cloud takes its time',
+    { local, ...silent },
+    { q: 'pri' },
+    { ok: true, suggestions: LOCAL },
+  ],
   ['a book that is out of reach', { local: broken, ...cloud(suggestion('new@x.example')) }, { q: 'pri' }, unavailable],
   ['another answer', { local: engineThat(() => ({ event: 'error', message: 'x' })) }, { q: 'pri' }, unavailable],
   [

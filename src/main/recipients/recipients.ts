@@ -2,6 +2,7 @@
  * Suggests recipients while an address is typed: from the engine's address book, which needs neither a connection nor a
  * sign-in. A cloud service may add to them and never takes the place of what the book says.
  */
+import { setTimeout as wait } from 'node:timers/promises';
 import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridge/contacts.ts';
@@ -13,6 +14,8 @@ import type { EngineCommandPort } from '../engine/ports.ts';
 export const RECIPIENTS_LIMIT_MIN = 1;
 export const RECIPIENTS_LIMIT_DEFAULT = 8;
 export const RECIPIENTS_LIMIT_MAX = 50;
+/** Somebody is typing. Without an answer by then, the address book speaks alone. */
+const CLOUD_MS = 250;
 /** The same person may be in the book of each mailbox. */
 const ROWS_PER_SUGGESTION = 3;
 
@@ -25,6 +28,7 @@ export interface RecipientSources {
   local?: LocalContacts;
   /** What the user's cloud service knows. */
   readCloud?(q: string, limit: number): Promise<RecipientSuggestResult>;
+  cloudMs?: number;
 }
 
 export function localContactsFromEngine(
@@ -75,12 +79,21 @@ export function dedupeByEmail(suggestions: readonly RecipientSuggestion[]): Reci
   });
 }
 
+const LATE: RecipientSuggestResult = { ok: false, reason: 'network:timeout' };
+
 export class PlatformRecipientSource {
   readonly #local: LocalContacts | undefined;
   readonly #readCloud: (q: string, limit: number) => Promise<RecipientSuggestResult>;
 
-  constructor({ local, readCloud = async () => ({ ok: false, reason: 'no_jwt' }) }: RecipientSources) {
+  readonly #cloudMs: number;
+
+  constructor({
+    local,
+    readCloud = async () => ({ ok: false, reason: 'no_jwt' }),
+    cloudMs = CLOUD_MS,
+  }: RecipientSources) {
     this.#local = local;
+    this.#cloudMs = cloudMs;
     this.#readCloud = (q, limit) => readCloud(q, limit).catch(() => ({ ok: false, reason: 'network' }));
   }
 
@@ -89,6 +102,7 @@ export class PlatformRecipientSource {
     const query = normaliseQuery(q);
     if (query === '') return { ok: true, suggestions: [] };
     const limit = clampRecipientLimit(asked);
+    const fromCloud = this.#readCloud(query, limit);
     let local: RecipientSuggestion[] = [];
     if (this.#local) {
       try {
@@ -98,7 +112,9 @@ export class PlatformRecipientSource {
         return { ok: false, reason: 'local_unavailable' };
       }
     }
-    const cloud = await this.#readCloud(query, limit);
+    const cloud = await (this.#local
+      ? Promise.race([fromCloud, wait(this.#cloudMs, LATE, { ref: false })])
+      : fromCloud);
     if (!this.#local && !cloud.ok) return cloud;
     const all = [...local, ...(cloud.ok ? cloud.suggestions : [])];
     return { ok: true, suggestions: dedupeByEmail(all).slice(0, limit) };

@@ -1,5 +1,4 @@
 /** What can be done with a file from the list of all of them. Each outcome is told in a sentence. */
-import type { OpenAttachmentResult } from '../../../bridge/attachments.ts';
 import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '../../shared/attachmentOutcome.ts';
 import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/stagedFiles.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -9,8 +8,8 @@ import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
 import { requestCompose } from '../composer/composeBus.ts';
 import type { ArrivedFiles, ComingFiles } from '../composer/draft.ts';
 import { createStore } from '../createStore.ts';
-import { isPlatformAccountId } from '../mailbox/accountLoad.ts';
 import { forwardMode } from '../mailbox/composeSeeds.ts';
+import { openAttachment } from '../message/openAttachment.ts';
 import { displayAddress } from '../message/viewModels.ts';
 import { toasts, type ToastVariant } from '../toast/toasts.ts';
 import type { AttachmentRow } from './attachmentsModel.ts';
@@ -28,9 +27,9 @@ export const openingFile = createStore<string | null>(null);
 export async function openFile(row: AttachmentRow): Promise<void> {
   if (openingFile.snapshot() !== null) return;
   openingFile.set(row.id);
-  const { filename } = row;
+  const { accountId, messageId, attachmentId, filename, mime } = row;
   try {
-    const answer = await askToOpen(row);
+    const answer = await openAttachment({ accountId, messageId, attachmentId, filename, mime });
     const { kind, message } = describeAttachmentDownloadOutcome({
       ...answer,
       filename: answer.filename?.trim() ? answer.filename : filename,
@@ -42,13 +41,6 @@ export async function openFile(row: AttachmentRow): Promise<void> {
   } finally {
     openingFile.set(null);
   }
-}
-
-async function askToOpen({ accountId, messageId, attachmentId, filename, mime }: AttachmentRow) {
-  const { engineDownloadAttachment, platformOpenAttachment } = getBridge().live;
-  const file = { accountId, attachmentId, filename, ...(mime && { mime }) };
-  if (!isPlatformAccountId(accountId)) return engineDownloadAttachment({ ...file, messageId });
-  return (await platformOpenAttachment({ ...file, threadId: messageId })) as OpenAttachmentResult;
 }
 
 export async function saveFile({ accountId, messageId, attachmentId, filename }: AttachmentRow): Promise<void> {

@@ -1,5 +1,6 @@
 /** What comes over the bridge, in the forms that the calendar's views use. */
 import type { CalendarWriteAccount, PlatformCalendarEvent } from '../../../bridge/calendar.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import { isOwnAddress } from '../../shared/calendarOwner.ts';
 import type { DisplayAttendee, DisplayEvent } from './types.ts';
@@ -35,6 +36,24 @@ export function wireToDisplayEvent(record: CalendarEventWire, account?: Calendar
     isReadOnly: record.read_only === true,
     source: 'local',
   };
+}
+
+/** By its id; nothing for what is no mailbox. */
+export type AddressOf = (accountId: AccountId) => string | undefined;
+
+/**
+ * What only the cloud knows. Where this computer reads a mailbox's calendars from their provider, the same events come from the
+ * cloud as well, under other ids and with the mailbox's address in place of its id.
+ */
+export function onlyInCloud(
+  ofCloud: readonly DisplayEvent[],
+  records: readonly CalendarEventWire[],
+  addressOf: AddressOf = () => undefined,
+): readonly DisplayEvent[] {
+  if (ofCloud.length === 0) return ofCloud;
+  const accountIds = new Set(records.map((record) => record.account_id));
+  const readHere = new Set([...accountIds].map((accountId) => addressOf(accountId)?.toLowerCase()));
+  return ofCloud.filter(({ account }) => !readHere.has(account.toLowerCase()));
 }
 
 export const platformToDisplayEvent = (event: PlatformCalendarEvent): DisplayEvent => ({

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { CalendarPeriod, LocalEventsAnswer, PlatformCalendarAnswer } from '../../../bridge/calendar.ts';
+import type {
+  CalendarPeriod,
+  LocalEventsAnswer,
+  PlatformCalendarAnswer,
+  PlatformCalendarEvent,
+} from '../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { wireToDisplayEvent } from './calendarData.ts';
@@ -190,4 +195,38 @@ test('whoever looks at today sees the next day after midnight, and whoever looks
   store.openDay('2026-12-24');
   store.followClock(tomorrow + 24 * 3_600_000);
   assert.deepEqual([store.snapshot().today, store.snapshot().anchor], ['2026-11-06', '2026-12-24']);
+});
+
+test('what this computer reads from a provider does not come again from the cloud, which names the calendar by its address', async () => {
+  const inCloud = (eventId: string, account: string): PlatformCalendarEvent => {
+    const { start: startTime, end: endTime } = record(eventId, 5);
+    const rest = { provider: 'google', location: null, organizer: null, isAllDay: false };
+    return { eventId, account, title: `${eventId} of the cloud`, startTime, endTime, ...rest };
+  };
+  const events = [inCloud('crane', 'Ann@mail.example'), inCloud('dentist', 'bo@mail.example')];
+  const { settle, titles } = open([record('crane at Google', 5, { account_id: 'acc:ann' }), record('briefing', 6)], {
+    platformCalendar: async () => ({ ok: true, events }),
+    addressOf: (accountId) => (accountId === 'acc:ann' ? 'ann@mail.example' : undefined),
+  });
+  await settle();
+  assert.equal(titles(), 'crane at Google,briefing,dentist of the cloud');
+});
+
+test('the cloud’s events come with the sign-in, which takes a moment after a start, and go with it', async () => {
+  let [isSignedIn, hear] = [false, () => {}];
+  const crane = { eventId: 'crane', account: 'ann@mail.example', title: 'crane', provider: 'google' };
+  const [startTime, endTime] = [new Date(NOW).toISOString(), new Date(NOW + 3_600_000).toISOString()];
+  const event = { ...crane, location: null, organizer: null, startTime, endTime, isAllDay: false };
+  const { settle, titles } = open([], {
+    platformCalendar: async () => (isSignedIn ? { ok: true, events: [event] } : { ok: false, reason: 'no_jwt' }),
+    onSignInChange: (listener) => ((hear = listener), () => {}),
+  });
+  const seen: string[] = [];
+  for (const next of [false, true, false]) {
+    isSignedIn = next;
+    hear();
+    await settle();
+    seen.push(titles());
+  }
+  assert.deepEqual(seen, ['', 'crane', '']);
 });

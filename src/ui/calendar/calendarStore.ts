@@ -6,7 +6,7 @@ import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../brid
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { createStore } from '../createStore.ts';
-import { wireToDisplayEvent } from './calendarData.ts';
+import { type AddressOf, onlyInCloud, wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
   sameEvent,
@@ -42,6 +42,10 @@ export interface CalendarPorts {
   listLocalEvents?: LocalCall;
   listAccounts?(): Promise<CalendarAccountsAnswer>;
   onEngineEvent?(listener: (event: EngineEvent) => void): () => void;
+  /** Of the user's mailboxes. */
+  addressOf?: AddressOf;
+  /** Only who is signed in to Tavren sees the cloud's calendars. */
+  onSignInChange?(hear: () => void): () => void;
   /** Settles when the page has nothing else to do. Without it nothing is read ahead. */
   rest?: (() => Promise<unknown>) | undefined;
   /** Outlives the calendar where it is handed in: whoever opens it again sees at once what was ahead a moment ago. */
@@ -97,7 +101,6 @@ export const isUnavailable = ({ load }: Pick<CalendarState, 'load'>): boolean =>
 const lacksEngine = ({ accounts, load }: CalendarState): boolean =>
   accounts.kind !== 'listed' || (load.kind === 'loaded' && load.localSeam && !load.local);
 
-const keyOf = ({ account, eventId }: Pick<DisplayEvent, 'account' | 'eventId'>) => `${account}\n${eventId}`;
 const isSameRecord = (record: CalendarEventWire, event: DisplayEvent) =>
   record.event_id === event.eventId && record.account_id === event.account;
 
@@ -116,14 +119,13 @@ const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
 ];
 
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
-function mergedEvents([records, ofCloud, written, accounts]: Sources): DisplayEvent[] {
+function mergedEvents([records, ofCloud, written, accounts]: Sources, addressOf?: AddressOf): DisplayEvent[] {
   const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
   // Each record is there once. Mostly nothing else is, and there may be thousands.
   const kept = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
   const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
-  if (ofCloud.length === 0) return written.length > 0 ? [...written, ...left] : left;
-  const known = new Set([...written, ...left].map(keyOf));
-  return [...written, ...left, ...ofCloud.filter((event) => !known.has(keyOf(event)))];
+  const others = onlyInCloud(ofCloud, records, addressOf);
+  return written.length + others.length > 0 ? [...written, ...left, ...others] : left;
 }
 
 export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(), ...ports }: CalendarPorts) {
@@ -149,7 +151,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     const state = { ...before, ...part };
     const known = sourcesOf(before);
     const sources = sourcesOf(state);
-    if (sources.some((source, at) => source !== known[at])) state.events = mergedEvents(sources);
+    if (sources.some((source, at) => source !== known[at])) state.events = mergedEvents(sources, ports.addressOf);
     const { selected, events } = state;
     // Whoever looks at an event sees its newest version, also where a reminder led there.
     if (selected && (selected !== before.selected || events !== before.events)) {
@@ -297,13 +299,13 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
 
     /** For as long as the calendar is open. */
     attend(): () => void {
-      const leave = ports.onEngineEvent?.(hear);
+      const endings = [ports.onEngineEvent?.(hear), ports.onSignInChange?.(readAnew)];
       void listAccounts();
       look({});
       return () => {
         const ahead = boundsOfPeriod({ mode: 'agenda', anchor: snapshot().today, zone: '' });
         shelf.keepOnly(ahead);
-        leave?.();
+        endings.forEach((end) => end?.());
         clearTimeout(reread);
         clearTimeout(patience);
         reread = patience = undefined;

@@ -117,7 +117,7 @@ function OpenConversation(props: OpenConversationProps) {
         !props.isCovered && messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
       userOpened: open?.isByUser === true,
     },
-    (threadId) => triage.run('mark-read', [threadId]),
+    (threadId) => triage.run('mark-read', [threadId], { isByItself: true }),
   );
   usePublishedSelection(open, messages, selfAddresses);
 

@@ -93,6 +93,7 @@ export function ListPane(props: ListPaneProps) {
     accountIds,
     activeAccountId: dataAccountId,
     loaded: mail.headers,
+    cloudSearch: mail.cloudSearch,
     query: prefs.query,
     now,
   });
@@ -117,8 +118,9 @@ export function ListPane(props: ListPaneProps) {
     const isSame = (Object.keys(next) as (keyof typeof next)[]).every((part) => next[part] === before[part]);
     if (!isSame) listed.set(next);
   }, [listed, stored, rows, statusByAccount]);
-  const isPart = isFromEnd && mail.hasMore;
-  const isRead = mail.status === 'loaded' || mail.status === 'empty';
+  const isRead = [mail.status, ...Object.values(statusByAccount)].some((one) => one === 'loaded' || one === 'empty');
+  // A mailbox in the cloud may never answer, and has nothing to do with what was changed in the others.
+  const isPart = (isFromEnd && mail.hasMore) || mail.status === 'loading';
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
   useEffect(() => (isRead ? triage.retire(stored, isPart) : undefined), [triage, stored, isRead, isPart, listKey]);
 
@@ -202,7 +204,7 @@ export function ListPane(props: ListPaneProps) {
           onShownUpTo={setShownEnd}
           below={isMoreToCome && <GreyRows />}
           ends={search.rows ? undefined : mail.ends}
-          above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
+          above={rows.length > 0 && <MailboxFailure {...facts} rows={stored} onRetry={mail.reload} />}
         >
           {/* Where all that is loaded has just been filed, more may follow. */}
           {(stored.length === 0 || !mail.hasMore) && (

@@ -9,6 +9,7 @@ import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '.
 import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
+import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { settingsStore, useSettings } from '../settingsStore.ts';
@@ -22,9 +23,11 @@ import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
+import { openAttachment } from '../message/openAttachment.ts';
 import { createRecentPictures } from '../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
 import { stayIn } from '../place.ts';
+import { subscribeReadThrough } from '../readThroughSignal.ts';
 import { readAttachmentRailPinned, writeAttachmentRailPinned } from './viewPrefs/attachmentRailPin.ts';
 
 export interface OpenThread {
@@ -87,6 +90,14 @@ export function ReadingPane(props: ReadingPaneProps) {
     reloadNonce,
     subscribeEvents,
   });
+  const isInCloud = isNamedByCloud(thread?.threadId ?? '');
+  // Once the cloud answers others again, it will answer this as well.
+  const isOutage = bodyFailed && isInCloud;
+  useEffect(
+    () =>
+      isOutage ? subscribeReadThrough((isReached) => void (isReached && setReloadNonce((one) => one + 1))) : undefined,
+    [isOutage],
+  );
   const { settings, isStored } = useSettings();
   const inline = useInlineImages(thread?.threadId);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
@@ -109,7 +120,7 @@ export function ReadingPane(props: ReadingPaneProps) {
     return (
       <ErrorState
         title="Couldn’t load this message"
-        message={`This conversation couldn’t be read from ${deviceNoun()}.`}
+        message={`This conversation couldn’t be read from ${isInCloud ? 'the Tavren cloud' : deviceNoun()}.`}
         onRetry={retry}
       />
     );
@@ -198,16 +209,12 @@ function useOpenAttachment(messages: readonly ReaderMessageVM[]) {
       ({ id }) => id === attachmentId,
     );
     if (!message || !file) return false;
-    const answer = await getBridge()
-      .live.engineDownloadAttachment({
-        accountId: message.accountId,
-        messageId,
-        attachmentId,
-        filename: file.name,
-        mime: file.mime,
-      })
-      .catch(() => ({ ok: false }));
-    const { kind, message: text } = describeAttachmentDownloadOutcome({ filename: file.name, ...answer });
+    const { accountId } = message;
+    const { name: filename, mime } = file;
+    const answer = await openAttachment({ accountId, messageId, attachmentId, filename, mime }).catch(() => ({
+      ok: false,
+    }));
+    const { kind, message: text } = describeAttachmentDownloadOutcome({ filename, ...answer });
     const variant = OUTCOME_TOASTS[kind] ?? 'danger';
     toasts[variant](text);
     return variant !== 'danger';

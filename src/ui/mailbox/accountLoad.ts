@@ -5,7 +5,14 @@ import type { AccountId } from '../../engine/accounts.ts';
 export type AccountLoadStatus = 'idle' | 'loading' | 'loaded' | 'empty' | 'error';
 export type AccountLoadStatuses = Readonly<Record<AccountId, AccountLoadStatus>>;
 
-export type ReadFailureKind = 'signed_out' | 'network' | 'unavailable' | 'unknown';
+export type ReadFailureKind =
+  | 'signed_out'
+  | 'network'
+  /** The cloud was reached, and could not give the mail. */
+  | 'cloud_fault'
+  /** The copy on this computer can't be read. */
+  | 'unavailable'
+  | 'unknown';
 
 export const CLASSIC_PAGE_SIZE = 200;
 

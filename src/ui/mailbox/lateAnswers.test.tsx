@@ -212,7 +212,7 @@ test('a message that joins is on its way, whatever was said of the one before it
   await open('t');
   await screen.findByText('This message is no longer on the server');
   messages = [...messages, messageOf('t', { ...bare, message_id: 'new', is_read: false })];
-  await act(() => mailbox.pool.of('t').refresh());
+  await act(() => mailbox.pool.of('t', 'acc:one').refresh());
   assert.equal(screen.queryByText('This message is no longer on the server'), null);
   assert.ok(screen.getAllByText('Downloading this message…').length > 0);
 });

@@ -1,7 +1,9 @@
 /** Shows reminders as notices of the main window, which lead into the calendar. */
 import { useEffect, useEffectEvent } from 'react';
+import { addressOf } from '../../accountsHub/accountsHub.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { pageStorage } from '../../storedList.ts';
+import { onSignInChange } from '../../tavrenSession/tavrenSession.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { formatDay, formatEventTime, localDayKey, titleOf, todayKey } from '../calendarModel.ts';
 import type { DisplayEvent } from '../types.ts';
@@ -26,6 +28,8 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
     return startReminders({
       listLocalEvents: calendar?.listLocalEvents,
       platformCalendar: live?.platformCalendar,
+      addressOf,
+      onSignInChange,
       lead: reminderLead,
       storage: pageStorage(),
       remind(event) {

@@ -1,6 +1,6 @@
 /** Reminds of events before they begin, also while the calendar is closed. It reads; it never changes anything. */
 import { readList, writeList, type ListStorage } from '../../storedList.ts';
-import { wireToDisplayEvent } from '../calendarData.ts';
+import { type AddressOf, onlyInCloud, wireToDisplayEvent } from '../calendarData.ts';
 import {
   READ_LIMIT,
   readCloud,
@@ -42,6 +42,9 @@ export function planReminders<Row extends Pick<DisplayEvent, 'startTime'>>(
 export interface ReminderPorts {
   listLocalEvents?: LocalCall;
   platformCalendar?: CloudCall;
+  addressOf?: AddressOf;
+  /** Only who is signed in to Tavren is reminded of what the cloud knows. */
+  onSignInChange?(hear: () => void): () => void;
   lead: ReminderLead;
   storage: ListStorage | undefined;
   remind(event: DisplayEvent): void;
@@ -87,7 +90,11 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     if (isOver) return;
     // What was due while nobody answered is told later.
     if (local) lastLookMs = nowMs;
-    const events = [...(local?.records ?? []).map((record) => wireToDisplayEvent(record)), ...ofCloud];
+    const records = local?.records ?? [];
+    const events = [
+      ...records.map((record) => wireToDisplayEvent(record)),
+      ...onlyInCloud(ofCloud, records, ports.addressOf),
+    ];
     const due = planReminders(events, since, (until - since) / MINUTE_MS);
     // Whole days begin when nobody wants to hear of them.
     const untold = due.filter((event) => !event.isAllDay && !told.includes(nameOf(event)));
@@ -98,13 +105,19 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
   }
 
   const timer = setInterval(() => void look(), LOOK_EVERY_MS);
-  const leave = lead.subscribe(() => {
-    lastReadMs = 0;
-    void look();
-  });
+  const endings = [
+    lead.subscribe(() => {
+      lastReadMs = 0;
+      void look();
+    }),
+    ports.onSignInChange?.(() => {
+      lastCloudReadMs = 0;
+      ofCloud = [];
+    }),
+  ];
   return () => {
     isOver = true;
     clearInterval(timer);
-    leave();
+    endings.forEach((end) => end?.());
   };
 }

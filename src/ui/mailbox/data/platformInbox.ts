@@ -1,8 +1,16 @@
-/** The inboxes that are read through the cloud, because this computer keeps no copy of them. */
+/**
+ * The inboxes of mailboxes in the cloud. The main process gives them page by page, from there or from the store of this
+ * computer. What comes from the store follows the engine's changes.
+ */
 import { fieldsOf } from '../../../../bridge/values.ts';
-import { compareNewestFirst } from '../../../data/live/listRules.ts';
+import type { SubscribeEngineEvents } from '../../../data/live/dataSource.ts';
+import { compareNewestFirst, folderPredicate, headerIn } from '../../../data/live/listRules.ts';
+import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { EventOf } from '../../../engine/events.ts';
 import { cloudFailureKind } from '../../../engine/failures.ts';
+import { filterHeadersByQuery } from '../../../data/search/matchThreads.ts';
+import { parseSearchQuery } from '../../../data/search/searchQuery.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { classifyErrorMessage } from '../../accountStatus/errorClasses.ts';
 import { createStore } from '../../createStore.ts';
@@ -18,8 +26,9 @@ export interface PlatformPageRequest {
 export interface PlatformInboxPorts {
   /** Its answer comes from afar and is looked at here. */
   listThreads(request: PlatformPageRequest): Promise<unknown>;
-  /** With the reason of a failure. */
+  /** What the cloud said, with the reason of a failure. */
   reportResult(reason?: string): void;
+  onEngineEvent: SubscribeEngineEvents;
 }
 
 export interface PlatformMailbox {
@@ -27,6 +36,10 @@ export interface PlatformMailbox {
   status: AccountLoadStatus;
   failureKind?: ReadFailureKind;
   hasMore: boolean;
+  /** Where the next page begins: the cloud counts what it leaves out as well. */
+  nextOffset: number;
+  /** The rows come from the store, with the engine's names. */
+  isLocal: boolean;
 }
 
 export interface PlatformInboxState {
@@ -34,11 +47,11 @@ export interface PlatformInboxState {
   isLoadingMore: boolean;
 }
 
-type Page = { headers: ThreadHeader[]; hasMore: boolean } | { failureKind: ReadFailureKind };
+type Page = Pick<PlatformMailbox, 'hasMore' | 'nextOffset' | 'isLocal'> & { headers: ThreadHeader[] };
 
-/** A full page is probably not the last one, unless the mailbox says how much it holds. */
+/** A full page is probably not the last one, unless the mailbox holds no more. */
 export function pageHasMore(rows: number, limit: number, total: unknown, loaded: number): boolean {
-  return rows > 0 && (typeof total === 'number' ? loaded < total : rows >= limit);
+  return rows >= limit && (typeof total !== 'number' || loaded < total);
 }
 
 export function appendHeadersNewestFirst(
@@ -52,36 +65,91 @@ export function appendHeadersNewestFirst(
 
 const FAILURE_KINDS: Partial<Record<string, ReadFailureKind>> = { auth_expired: 'signed_out', offline: 'network' };
 
+function kindOfReason(reason: string | undefined): ReadFailureKind {
+  if (reason === undefined || reason === 'store_unreadable') return 'unavailable';
+  if (reason === 'no_jwt' || reason === 'http_401') return 'signed_out';
+  return cloudFailureKind(reason) === 'offline' ? 'network' : 'cloud_fault';
+}
+
+const isInInbox = folderPredicate(INBOX_FOLDER_KEY)!;
+
+/** The mailbox after what the engine tells of it. What lies behind the last page comes with the next one. */
+function afterDelta(mailbox: PlatformMailbox, { added, updated, removed }: EventOf<'delta'>): PlatformMailbox {
+  const changed = new Map([...added, ...updated].map((header) => [header.thread_id, header]));
+  const isTouched = ({ thread_id }: ThreadHeader) => changed.has(thread_id) || removed.includes(thread_id);
+  const last = mailbox.hasMore ? mailbox.headers.at(-1) : undefined;
+  const members = Array.from(changed.values(), (header) => headerIn(INBOX_FOLDER_KEY, header)).filter(
+    (header) => isInInbox(header) && (!last || compareNewestFirst(header, last) <= 0),
+  );
+  if (members.length === 0 && !mailbox.headers.some(isTouched)) return mailbox;
+  return withHeaders(
+    mailbox,
+    appendHeadersNewestFirst(
+      mailbox.headers.filter((header) => !isTouched(header)),
+      members,
+    ),
+  );
+}
+
+/** What came or went before the next page has moved that as well. */
+function withHeaders(mailbox: PlatformMailbox, headers: readonly ThreadHeader[]): PlatformMailbox {
+  const nextOffset = Math.max(0, mailbox.nextOffset + headers.length - mailbox.headers.length);
+  return { ...mailbox, headers, nextOffset, status: statusOf(headers, mailbox.hasMore) };
+}
+
+/** The cloud may have to leaf through much of another mailbox before it finds something of this one. */
+const statusOf = ({ length }: readonly ThreadHeader[], hasMore: boolean): AccountLoadStatus =>
+  length > 0 ? 'loaded' : hasMore ? 'loading' : 'empty';
+
+/** What was last read of each Inbox, for whoever comes back to it. */
+export type KnownInboxes = Map<AccountId, PlatformMailbox>;
+
+const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
+
 export function createPlatformInbox(
-  { listThreads, reportResult }: PlatformInboxPorts,
+  { listThreads, reportResult, onEngineEvent }: PlatformInboxPorts,
   accountIds: readonly AccountId[],
   searchText: string,
+  known: KnownInboxes = new Map(),
 ) {
   const search = searchText.trim();
-  const waiting: PlatformMailbox = { headers: [], status: 'loading', hasMore: false };
+  const atFirst = (accountId: AccountId): PlatformMailbox => {
+    const before = known.get(accountId) ?? UNREAD;
+    return search ? { ...UNREAD, headers: filterHeadersByQuery(before.headers, parseSearchQuery(search)) } : before;
+  };
   const { snapshot, subscribe, set } = createStore<PlatformInboxState>({
-    mailboxes: Object.fromEntries(accountIds.map((accountId) => [accountId, waiting])),
+    mailboxes: Object.fromEntries(accountIds.map((accountId) => [accountId, atFirst(accountId)])),
     isLoadingMore: false,
   });
+  /** Of each mailbox the answer to the latest question counts. */
+  const asked = new Map<AccountId, object>();
+  let followers = 0;
+  const mailboxOf = (accountId: AccountId) => snapshot().mailboxes[accountId]!;
   const change = (accountId: AccountId, next: Partial<PlatformMailbox>) => {
     const { mailboxes, isLoadingMore } = snapshot();
-    set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: { ...mailboxes[accountId]!, ...next } } });
+    const mailbox = { ...mailboxes[accountId]!, ...next };
+    if (!search) known.set(accountId, mailbox);
+    set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: mailbox } });
   };
 
-  async function readPage(accountId: AccountId, offset: number): Promise<Page> {
+  async function readPage(accountId: AccountId, offset: number): Promise<Page | { failureKind: ReadFailureKind }> {
     const limit = CLASSIC_PAGE_SIZE;
     try {
       const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
+      const isLocal = answer['isLocal'] === true;
       if (answer['unavailable']) {
-        const reason = String(answer['reason']);
-        reportResult(reason);
-        return { failureKind: cloudFailureKind(reason) === 'offline' ? 'network' : 'unavailable' };
+        const reason = typeof answer['reason'] === 'string' ? answer['reason'] : undefined;
+        if (!isLocal && reason) reportResult(reason);
+        return { failureKind: kindOfReason(reason) };
       }
       const isReadable = Array.isArray(answer['headers']);
       if (!isReadable && offset === 0) return { failureKind: 'unknown' };
-      if (!answer['isLocal']) reportResult();
+      if (!isLocal) reportResult();
       const headers = isReadable ? (answer['headers'] as ThreadHeader[]) : [];
-      return { headers, hasMore: pageHasMore(headers.length, limit, answer['total'], offset + headers.length) };
+      const { nextOffset, total } = answer;
+      const end = offset + headers.length;
+      if (typeof nextOffset === 'number' && nextOffset > offset) return { headers, isLocal, hasMore: true, nextOffset };
+      return { headers, isLocal, hasMore: pageHasMore(headers.length, limit, total, end), nextOffset: end };
     } catch (error) {
       const words = error instanceof Error ? error.message : String(error);
       const failureKind = FAILURE_KINDS[classifyErrorMessage(words) ?? ''] ?? 'unknown';
@@ -91,34 +159,60 @@ export function createPlatformInbox(
   }
 
   async function readFirst(accountId: AccountId): Promise<void> {
+    const turn = {};
+    asked.set(accountId, turn);
     const page = await readPage(accountId, 0);
+    if (asked.get(accountId) !== turn) return;
+    asked.delete(accountId);
     if ('failureKind' in page) return change(accountId, { status: 'error', failureKind: page.failureKind });
-    const { headers, hasMore } = page;
-    // Older pages that are here already stay behind the new first one.
-    const last = headers.at(-1);
-    const older = hasMore && last ? snapshot().mailboxes[accountId]!.headers : [];
-    const behind = older.filter((header) => compareNewestFirst(header, last!) > 0);
-    change(accountId, {
-      headers: appendHeadersNewestFirst(headers, behind),
-      status: headers.length > 0 ? 'loaded' : 'empty',
-      hasMore,
-    });
+    const held = mailboxOf(accountId);
+    const last = page.headers.at(-1);
+    // Older pages that are here already stay behind the new first one. The store has other names for them.
+    const isContinued = page.hasMore && held.status !== 'loading' && page.isLocal === held.isLocal && last;
+    const behind = isContinued ? held.headers.filter((header) => compareNewestFirst(header, last) > 0) : [];
+    if (behind.length === 0) return change(accountId, { ...page, status: statusOf(page.headers, page.hasMore) });
+    change(accountId, withHeaders({ ...held, hasMore: true }, appendHeadersNewestFirst(page.headers, behind)));
   }
 
   async function readNext(accountId: AccountId): Promise<void> {
-    const { headers } = snapshot().mailboxes[accountId]!;
-    const page = await readPage(accountId, headers.length);
+    const { nextOffset, isLocal } = mailboxOf(accountId);
+    const page = await readPage(accountId, nextOffset);
     if ('failureKind' in page) return change(accountId, { hasMore: false });
-    const held = snapshot().mailboxes[accountId]!.headers;
-    change(accountId, { headers: appendHeadersNewestFirst(held, page.headers), hasMore: page.hasMore });
+    const held = mailboxOf(accountId);
+    // Meanwhile the engine has taken the mailbox over, or has given it up.
+    if (page.isLocal !== isLocal || held.isLocal !== isLocal) return readFirst(accountId);
+    const headers = appendHeadersNewestFirst(held.headers, page.headers);
+    change(accountId, { ...page, headers, status: statusOf(headers, page.hasMore) });
+    if (page.hasMore && headers === held.headers && followers > 0) return readNext(accountId);
   }
+
+  const refresh = (): void => accountIds.forEach((accountId) => void readFirst(accountId));
 
   return {
     snapshot,
     subscribe,
-    refresh: (): void => accountIds.forEach((accountId) => void readFirst(accountId)),
+    refresh,
+    /** Until the function that it returns is called. */
+    follow(): () => void {
+      followers++;
+      const stop = onEngineEvent((event) => {
+        if (event.event === 'mail_erased') return refresh();
+        if (event.event !== 'delta') return;
+        const { account_id: accountId } = event;
+        const held = snapshot().mailboxes[accountId];
+        if (!held?.isLocal) return;
+        // Only the store knows what is found in it. And an answer that is under way may be older than this.
+        if (search || held.status === 'error' || asked.has(accountId)) void readFirst(accountId);
+        const next = search ? held : afterDelta(held, event);
+        if (next !== held) change(accountId, next);
+      });
+      return () => {
+        followers--;
+        stop();
+      };
+    },
     async loadMore(): Promise<void> {
-      const due = accountIds.filter((accountId) => snapshot().mailboxes[accountId]!.hasMore);
+      const due = accountIds.filter((accountId) => mailboxOf(accountId).hasMore);
       if (snapshot().isLoadingMore || due.length === 0) return;
       set({ ...snapshot(), isLoadingMore: true });
       await Promise.all(due.map(readNext));

@@ -6,11 +6,11 @@ import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { quoteAhead } from '../quoteAhead.ts';
 import { readerVmFromModel } from './threadMessages.ts';
 
-type Candidate = Pick<ThreadRowVM, 'threadId' | 'subject'>;
+type Candidate = Pick<ThreadRowVM, 'threadId' | 'accountId' | 'subject'>;
 
 /** A draft that is being written has a new version every few seconds, and nobody reads them. */
-const newestOf = async (pool: MessageBodyPool, threadId: string) =>
-  (await pool.readAhead(threadId)).findLast(({ labels }) => !labels.includes('drafts'));
+const newestOf = async (pool: MessageBodyPool, { threadId, accountId }: Omit<Candidate, 'subject'>) =>
+  (await pool.readAhead(threadId, accountId)).findLast(({ labels }) => !labels.includes('drafts'));
 
 interface ReadAheadPorts {
   pool: MessageBodyPool;
@@ -27,7 +27,7 @@ export function createReadAhead({ pool, preparation, idle }: ReadAheadPorts) {
   async function work(): Promise<void> {
     isBusy = true;
     for (let next = wanted.shift(); next; next = wanted.shift()) {
-      const newest = await newestOf(pool, next.threadId);
+      const newest = await newestOf(pool, next);
       await idle();
       if (newest) preparation.body(readerVmFromModel(newest, 0), next.subject);
     }
@@ -74,14 +74,12 @@ export function useReadAhead({ rows, openId, pool, preparation }: ReadAheadReque
   return useCallback(
     (threadId) => {
       clearTimeout(pointing.current);
-      pointing.current = setTimeout(
-        () => readAhead(rows.filter((row) => row.threadId === threadId)),
-        POINTED_AT_AFTER_MS,
-      );
+      const row = rows.find((one) => one.threadId === threadId);
+      pointing.current = setTimeout(() => readAhead(row ? [row] : []), POINTED_AT_AFTER_MS);
       // It can be answered from the list.
       stopQuoting.current();
       stopQuoting.current = quoteAhead(async () => {
-        const newest = await newestOf(pool, threadId);
+        const newest = row && (await newestOf(pool, row));
         return newest && readerVmFromModel(newest, 0);
       });
     },

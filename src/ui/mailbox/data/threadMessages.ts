@@ -42,7 +42,7 @@ export interface ThreadMessagesRequest {
 
 export function useThreadMessages(request: ThreadMessagesRequest): ThreadMessages {
   const { pool, threadId, accountId, accountEmail, now, reloadNonce = 0, subscribeEvents } = request;
-  const body = useMessageBody(pool, threadId, reloadNonce, { subscribeEvents });
+  const body = useMessageBody(pool, threadId, reloadNonce, { accountId, subscribeEvents });
   const isLate = useLateness(threadId, body.loading);
   const messages = useMemo(
     () =>

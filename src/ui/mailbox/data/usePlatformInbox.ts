@@ -3,6 +3,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { reportCloudAnswer } from '../../readThroughSignal.ts';
+import { onSignInChange } from '../../tavrenSession/tavrenSession.ts';
 import {
   aggregateLoadStatus,
   isPlatformAccountId,
@@ -14,12 +15,14 @@ import { useForegroundRefreshNonce } from './foregroundRefresh.ts';
 import { publishInboxPager } from './inboxPager.ts';
 import { SEARCH_AFTER_MS } from './listSearch.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
-import { createPlatformInbox, type PlatformPageRequest } from './platformInbox.ts';
+import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest } from './platformInbox.ts';
 import { useReload } from './useFeeds.ts';
 
 export interface PlatformInbox {
   /** Some mailbox in scope is read through the cloud. */
   active: boolean;
+  /** What they are searched for, a moment after it was typed. */
+  search: string;
   headers: readonly ThreadHeader[];
   status: AccountLoadStatus;
   statusByAccount: AccountLoadStatuses;
@@ -34,16 +37,23 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   const key = JSON.stringify([scopeAccountIds.filter(isPlatformAccountId).sort(), search]);
   const { accountIds, inbox } = useMemo(() => {
     const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
+    const { live } = getBridge();
     const ports = {
-      listThreads: (request: PlatformPageRequest) => getBridge().live.platformListThreads(request),
+      listThreads: (request: PlatformPageRequest) => live.platformListThreads(request),
       reportResult: reportCloudAnswer,
+      onEngineEvent: live.onEngineEvent,
     };
-    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
+    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search, knownTo(live)) };
   }, [key]);
   const { mailboxes, isLoadingMore } = useSyncExternalStore(inbox.subscribe, inbox.snapshot);
   const active = accountIds.length > 0;
   const { nonce, refresh } = useForegroundRefreshNonce(active);
-  useEffect(() => inbox.refresh(), [inbox]);
+  useEffect(() => {
+    if (!active) return undefined;
+    inbox.refresh();
+    const endings = [inbox.follow(), onSignInChange((isSignedIn) => isSignedIn && inbox.refresh())];
+    return () => endings.forEach((end) => end());
+  }, [inbox, active]);
   useReload(inbox.refresh, nonce);
 
   const known = useMemo(() => {
@@ -70,7 +80,16 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   useEffect(() => () => publishInboxPager('unified', null), []);
 
   const status = aggregateLoadStatus(accountIds, known.statusByAccount);
-  return { active, ...known, status, refresh, loadMore: inbox.loadMore };
+  return { active, search, ...known, status, refresh, loadMore: inbox.loadMore };
+}
+
+const inboxesOf = new WeakMap<object, KnownInboxes>();
+
+/** One for each bridge, whose mailboxes they are. */
+function knownTo(live: object): KnownInboxes {
+  const known = inboxesOf.get(live) ?? new Map();
+  inboxesOf.set(live, known);
+  return known;
 }
 
 /** Nobody asks the cloud for each letter. An emptied search ends at once. */

@@ -1,21 +1,15 @@
 /** Has the messages of a conversation changed, and tells how many of them the mail server refused. */
-import { fieldsOf } from '../../../../bridge/values.ts';
 import type { ThreadMessageRef, ThreadRefs, ThreadRefsRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { MessageTask } from '../../../engine/tasks.ts';
 import type { MailTasks } from '../../mailTasks.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadMessageResolver, ThreadMessagesAnswer } from '../data/threadRefs.ts';
+import { createCloudTriage, type CloudTriageBridge } from './cloudTriage.ts';
 import { createMessageTasks } from './messageTasks.ts';
 import type { ChangedThread } from './pendingChanges.ts';
 import { selectThreadTargets } from './threadTargets.ts';
 import type { PlatformAction, TriageAction } from './triageActions.ts';
-
-export interface PlatformTriageRequest {
-  accountId: AccountId;
-  threadId: string;
-  action: PlatformAction;
-}
 
 export interface DispatchPorts {
   tasks: Pick<MailTasks, 'run'>;
@@ -24,11 +18,9 @@ export interface DispatchPorts {
 }
 
 /** The part of `tavren.live` that changes to conversations need. */
-export interface TriageBridge {
+export interface TriageBridge extends CloudTriageBridge {
   /** Reads what is known of the messages of many conversations, without their texts. */
   threadRefs?(request: ThreadRefsRequest): Promise<ThreadRefs[]>;
-  /** Of mailboxes that are read through the cloud. */
-  platformTriage(request: PlatformTriageRequest): Promise<unknown>;
 }
 
 export type KnownThreads = ReadonlyMap<string, ThreadMessageRef[]>;
@@ -68,6 +60,7 @@ function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
 
 export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
   const changeMessage = createMessageTasks(tasks);
+  const changeInCloud = createCloudTriage(live);
   /** Where messages lie once they are back. Until the engine has answered, the store may still have them elsewhere. */
   const returning = new Map<string, ThreadMessageRef['labels']>();
 
@@ -108,11 +101,8 @@ export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) 
   function sendToCloud(thread: TriageThread, action: PlatformAction | null): Dispatched {
     if (action === null) return { kind: 'nothing' };
     const { accountId, threadId } = thread;
-    const answer = live.platformTriage({ accountId, threadId, action }).then(
-      (said) => {
-        const { ok, error } = fieldsOf(said);
-        return countRefusals([ok === true ? null : typeof error === 'string' ? error : '']);
-      },
+    const answer = changeInCloud({ accountId, threadId, action }).then(
+      (refusal) => countRefusals([refusal]),
       (error: unknown) => countRefusals([error instanceof Error ? error.message : String(error)]),
     );
     return { kind: 'sent', acted: { ...thread, messages: [], answer } };

@@ -35,6 +35,8 @@ export interface ActionDetails {
   isJunk?: boolean;
   /** Whether what it toggles is on afterwards. Without it that is turned round: off only where all have it. */
   isOn?: boolean;
+  /** It comes with something else that the user does, such as reading. */
+  isByItself?: boolean;
 }
 
 export interface ActionContext extends ActionDetails {

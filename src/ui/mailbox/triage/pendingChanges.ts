@@ -85,6 +85,8 @@ export interface ChangedThread {
 
 /** By then every list says what the engine has done. */
 const TOLD_MS = 1000;
+/** What the cloud has done, the engine and the next read of its list find out by themselves. */
+const FOUND_OUT_MS = 2 * 60_000;
 
 export function createPendingChanges(now: () => number = Date.now) {
   const { snapshot, subscribe, set } = createStore(NONE);
@@ -127,21 +129,22 @@ export function createPendingChanges(now: () => number = Date.now) {
       set({ ...changes, [layer]: left });
     },
 
-    /** The engine has taken the change, so whatever is read from now on has it. */
-    settle(threadId: string): void {
-      for (const layer of LAYERS) {
-        const entry = snapshot()[layer].get(threadId);
-        if (entry) taken.add(entry);
-      }
+    /** The change was made. Whatever is read from now on has it, where the engine itself made it. */
+    settle(threadId: string, isInCloud = false): void {
+      const made = LAYERS.map((layer) => snapshot()[layer].get(threadId)).filter((entry) => entry !== undefined);
+      const take = () => made.forEach((entry) => taken.add(entry));
+      if (isInCloud) setTimeout(take, FOUND_OUT_MS);
+      else take();
       // Archived at Google, it stays in the list of its label.
       const gone = snapshot().hidden.get(threadId);
       if (!gone) return;
-      setTimeout(() => {
+      const letBack = () => {
         const changes = snapshot();
         const isListed = latest.listKey === gone.listKey && latest.rows.some((row) => row.threadId === threadId);
         if (!isListed || changes.hidden.get(threadId) !== gone) return;
         set({ ...changes, hidden: keep(changes.hidden, (other) => other !== threadId) });
-      }, TOLD_MS);
+      };
+      setTimeout(letBack, isInCloud ? FOUND_OUT_MS : TOLD_MS);
     },
 
     /**

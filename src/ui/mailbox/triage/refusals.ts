@@ -2,6 +2,7 @@
 import { failureCause, plainWords, type FailureKind, type RefusalCause } from '../../../engine/failures.ts';
 import { toasts, type ToastInput } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
+import { CLOUD_FELL_SILENT } from './cloudTriage.ts';
 import { isUnanswered } from './messageTasks.ts';
 
 export const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
@@ -29,18 +30,36 @@ const KNOWN_CAUSES: Partial<Record<RefusalCause | FailureKind, string>> = {
   not_written: 'This computer’s disk is full or can’t be written',
 };
 
-const UNCERTAIN = 'The mail engine didn’t answer. The list shows how your mail stands.';
+/** The Tavren cloud gives codes alone. */
+const CLOUD_CAUSES: readonly (readonly [RegExp, string])[] = [
+  [/^network\b/, 'The Tavren cloud can’t be reached'],
+  [/^(?:no_jwt|unauthorized|http_401)$/, 'Tavren needs you to sign in'],
+  [/^(?:triage_not_advertised|forbidden|http_403)$/, 'Tavren may not change the mail of this mailbox'],
+  [/^(?:triage_disabled|bad_response|http_(?:429|5\d\d))$/, 'The Tavren cloud can’t do this at the moment'],
+  [/^(?:(?:message_)?not_found|no_external_id|http_404)$/, 'Tavren no longer finds this mail'],
+  [/^(?:account_unresolved|not_owned)$/, 'This mailbox is no longer linked in Tavren'],
+];
+
+const cloudCauseOf = (error: string): string | undefined => CLOUD_CAUSES.find(([code]) => code.test(error))?.[1];
+const causeOf = (error: string): string | undefined => cloudCauseOf(error) ?? KNOWN_CAUSES[failureCause(error)];
+
+const uncertaintyOf = (error: string): string | undefined => {
+  const who = isUnanswered(error) ? 'mail engine' : error === CLOUD_FELL_SILENT && 'Tavren cloud';
+  return who ? `The ${who} didn’t answer. The list shows how your mail stands.` : undefined;
+};
 
 export function threadFailureMessage(verb: string, failed: number, total: number, error: string): string {
-  if (isUnanswered(error)) return UNCERTAIN;
-  const cause = KNOWN_CAUSES[failureCause(error)];
+  const uncertainty = uncertaintyOf(error);
+  if (uncertainty) return uncertainty;
+  const cause = causeOf(error);
   // Of a part that went through nobody may say "nothing".
   if (cause && failed === total) return `${cause}, so nothing was ${verb}.`;
   return partialThreadFailureMessage(verb, failed, total);
 }
 
 export function bulkFailureMessage(verb: string, failed: number, total: number, error: string): string {
-  if (isUnanswered(error)) return UNCERTAIN;
+  const uncertainty = uncertaintyOf(error);
+  if (uncertainty) return uncertainty;
   if (total === 1) return `The conversation wasn't ${verb}.`;
   if (failed >= total) return `None of the ${countText(total)} conversations were ${verb}.`;
   return `${countText(failed)} of ${countText(total)} conversations weren't ${verb}.`;
@@ -53,7 +72,8 @@ export function sayOnce(message: string, more: Pick<ToastInput, 'variant' | 'act
 }
 
 export function sayRefusal(message: string, error: string): void {
-  const details = plainWords(error);
+  const cloudCause = cloudCauseOf(error);
+  const details = cloudCause ? !message.startsWith(cloudCause) && `${cloudCause}.` : plainWords(error);
   sayOnce(message, {
     variant: 'danger',
     ...(details && { action: { label: 'Details', run: () => void toasts.info(details, { durationMs: Infinity }) } }),

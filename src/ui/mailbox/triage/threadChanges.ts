@@ -1,7 +1,6 @@
 /** Carries out an action on conversations: shows it at once, has it done, and shows what was refused as it was. */
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
-import { toasts } from '../../toast/toasts.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { bulkUndoMessage } from './bulkActions.ts';
@@ -31,7 +30,8 @@ export interface ThreadChangesPorts extends DispatchPorts {
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
-const NOT_IN_CLOUD = 'This isn’t possible yet in a mailbox that is connected via Tavren. Nothing was changed.';
+const NOT_IN_CLOUD =
+  'In a mailbox that is connected via Tavren, mail can only be archived, starred and marked. Nothing was changed.';
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
 export function createThreadChanges(ports: ThreadChangesPorts) {
@@ -63,7 +63,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
       return [];
     });
-    refusals.forEach((refusal) => sayOnce(refusal));
+    if (!action.isByItself) refusals.forEach((refusal) => sayOnce(refusal));
     return threads;
   }
 
@@ -71,6 +71,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     pending.show(threads, action.shows, listKey);
     if (action.shows === 'gone' && listKey === ports.listKey()) ports.onLeave(idsOf(threads));
   }
+
+  const settle = ({ threadId, accountId }: TriageThread) => pending.settle(threadId, isPlatformAccountId(accountId));
 
   /** They are as they were: nothing has become of the action. */
   function rollBack(threads: readonly TriageThread[], { shows }: TriageAction, listKey: string): void {
@@ -109,7 +111,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         const sent = reverse(acted, action);
         if (sent.kind !== 'sent') return;
         const answer = sent.acted.answer.then(async (said) => {
-          if (said.refused === 0) return pending.settle(acted.threadId);
+          if (said.refused === 0) return settle(acted);
           // What is known to have been refused itself needs no way back.
           const first = await Promise.race([acted.answer, Promise.resolve(undefined)]);
           if (!first || first.refused < first.total) refused.push({ thread: acted, ...said });
@@ -152,23 +154,23 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const takeRestBack = action.alsoDoes?.([threadId]);
     const dispatched = dispatchThreadOp(thread, action);
     const reached = dispatched.then((sent) => (sent.kind === 'sent' ? [sent.acted] : []));
-    const canUndo = !isPlatformAccountId(thread.accountId) || action.platformUndo !== null;
     const undo = () => {
       takeRestBack?.();
       void takeBack(threads, action, listKey, reached);
     };
-    const offer = notice && canUndo ? offers.open(undo) : undefined;
+    const offer = notice && canTakeBack(thread, action) ? offers.open(undo) : undefined;
     if (notice && offer) offers.announce(offer, notice);
-    else if (notice) toasts.success(notice);
 
     void dispatched.then(async (sent) => {
       const answer = sent.kind === 'sent' ? await sent.acted.answer : undefined;
       if (answer?.refused === 0) {
-        pending.settle(threadId);
+        settle(thread);
+        if (notice && !offer) sayOnce(notice, { variant: 'success' });
         return;
       }
       rollBack(threads, action, listKey);
       if (offer) offers.withdraw(offer);
+      if (action.isByItself) return;
       if (answer) {
         sayRefusal(threadFailureMessage(action.verb, answer.refused, answer.total, answer.error), answer.error);
       } else sayWhyNot(sent, action);
@@ -215,7 +217,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         if (sent.kind === 'sent') {
           acted.set(thread.threadId, sent.acted);
           const answer = sent.acted.answer.then(({ refused, error }) => {
-            if (refused === 0) pending.settle(thread.threadId);
+            if (refused === 0) settle(thread);
             conclude(thread, refused === 0 ? null : error);
           });
           answers.push(answer);
@@ -227,17 +229,23 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       },
       isCancelled: () => isTakenBack,
     });
-    const offer = offers.open(() => {
+    const reversible = threads.filter((thread) => canTakeBack(thread, action));
+    const undo = () => {
       isTakenBack = true;
       endReport();
       takeRestBack?.();
-      void takeBack(
-        threads,
-        action,
-        listKey,
-        sending.then(() => [...acted.values()]),
+      const reached = sending.then(() => [...acted.values()].filter((thread) => canTakeBack(thread, action)));
+      void takeBack(reversible, action, listKey, reached);
+      // Those that were still to come are left as they are.
+      void sending.then(() =>
+        rollBack(
+          threads.filter((thread) => !acted.has(thread.threadId) && !canTakeBack(thread, action)),
+          action,
+          listKey,
+        ),
       );
-    });
+    };
+    const offer = reversible.length > 0 ? offers.open(undo) : undefined;
     await sending;
     await Promise.all(answers);
 
@@ -245,8 +253,10 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const failures = report.failures();
     const [first] = failures;
     if (!first) endReport();
-    if (acted.size > 0) offers.announce(offer, bulkUndoMessage(action, acted.size));
-    else offers.withdraw(offer);
+    const done = bulkUndoMessage(action, acted.size);
+    if (acted.size > 0 && offer) offers.announce(offer, done);
+    else if (acted.size > 0) sayOnce(done, { variant: 'success' });
+    else if (offer) offers.withdraw(offer);
     if (first) {
       const { error = '' } = first;
       sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length, error), error);
@@ -263,6 +273,10 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     changeMany,
   };
 }
+
+/** The cloud has no way back from some of what it does. */
+const canTakeBack = ({ accountId }: TriageThread, { platformUndo }: TriageAction): boolean =>
+  !isPlatformAccountId(accountId) || platformUndo !== null;
 
 const idsOf = (threads: readonly TriageThread[]): string[] => threads.map(({ threadId }) => threadId);
 

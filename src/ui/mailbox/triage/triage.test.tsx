@@ -13,7 +13,7 @@ import { threadRowFromHeader, type ThreadRowVM } from '../../message/viewModels.
 import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } from './autoMarkRead.ts';
 import { unifyFolderTrees } from '../folders/unifiedFolders.ts';
 import { applyPendingChanges } from './pendingChanges.ts';
-import { createTriage, type Triage } from './triage.ts';
+import { createTriage, type Triage, type TriagePorts } from './triage.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
 afterEach(() => toasts.clear());
@@ -38,10 +38,11 @@ interface Mail {
   messages: Record<string, ThreadMessageRef[] | null>;
   listFolder?: FolderRole | null;
   openId?: string;
+  platformTriage?: TriagePorts['live']['platformTriage'];
 }
 
 /** A list over mail that an engine changes only when the test says so. */
-function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
+function listOf({ rows, messages, listFolder = 'inbox', openId, platformTriage }: Mail) {
   const sent: { accountId: string; task: MailTaskWire; answer(error?: string): void }[] = [];
   const state = { rows, listKey: 'inbox', openId: openId ?? null };
   const triage = createTriage({
@@ -54,7 +55,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
     },
     resolveMessages: (threadId) => messages[threadId] ?? null,
     live: {
-      platformTriage: async () => ({ ok: true }),
+      platformTriage: platformTriage ?? (async () => ({ ok: true })),
       listThreads: async () => [],
       countThreads: async () => 0,
       threadIdsMatching: async () => ({ total: null, threadIds: [] }),
@@ -70,7 +71,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId }: Mail) {
     onReturn() {},
     deviceMarks: { isMarked: () => false, mark: () => () => {} },
     activeAccountId: () => 'a',
-    capabilitiesOf: () => undefined,
+    capabilitiesOf: () => (platformTriage ? { triage: true } : undefined),
   });
   return {
     triage,
@@ -126,6 +127,69 @@ test('whatever was not done is said in one sentence, and shows as it was', async
     assert.deepEqual([said(), list.sent.length], [sentence ? [sentence] : [], error === null ? 0 : 1]);
     toasts.clear();
   }
+});
+
+const CLOUD_REFUSALS: [refusal: { reason: string; detail?: string }, asked: number, sentence: string][] = [
+  [{ reason: 'forbidden' }, 1, 'Tavren may not change the mail of this mailbox, so nothing was archived.'],
+  [{ reason: 'not_in_cloud' }, 1, "The message wasn't archived — the mail server refused it."],
+  [
+    { reason: 'account_unresolved', detail: 'network:ECONNREFUSED' },
+    1,
+    'The Tavren cloud can’t be reached, so nothing was archived.',
+  ],
+  [{ reason: 'network:timeout' }, 2, 'The Tavren cloud didn’t answer. The list shows how your mail stands.'],
+];
+
+test('a mailbox in the cloud is changed there, and a refusal brings the row back with its reason', async () => {
+  const row = rowOf('platform:7::msg:42', { accountId: 'platform:7' });
+  for (const [refusal, times, sentence] of CLOUD_REFUSALS) {
+    let asked = 0;
+    const platformTriage = async () => {
+      asked++;
+      return { ok: false as const, ...refusal };
+    };
+    const list = listOf({ rows: [row], messages: {}, platformTriage });
+    list.triage.run('archive', [row.threadId]);
+    assert.deepEqual(list.ids(), []);
+    await until(sentence, () => list.ids().length === 1);
+    assert.deepEqual([said().at(-1), asked], [sentence, times]);
+    toasts.clear();
+  }
+});
+
+test('what the cloud has archived stays away although the list still has it, and what it can’t do is told', async () => {
+  vi.useFakeTimers();
+  const row = rowOf('t', { accountId: 'platform:7' });
+  const list = listOf({ rows: [row], messages: {}, platformTriage: async () => ({ ok: true }) });
+  list.triage.run('archive', ['t']);
+  for (let minute = 0; minute < 2; minute++) {
+    await vi.advanceTimersByTimeAsync(59_000);
+    list.triage.retire([row]);
+    assert.deepEqual(list.ids(), []);
+  }
+  await vi.advanceTimersByTimeAsync(60_000);
+  assert.deepEqual(list.ids(), ['t'], 'nobody has confirmed it');
+  toasts.clear();
+  list.triage.run('delete', ['t']);
+  assert.deepEqual([list.ids(), said().length], [['t'], 1]);
+  assert.match(said()[0]!, /can only be archived, starred and marked\. Nothing was changed\./);
+  vi.useRealTimers();
+});
+
+test('an archive in the cloud offers no way back, also as one of many', async () => {
+  const rows = [rowOf('c', { accountId: 'platform:7' }), rowOf('d', { accountId: 'platform:7' }), rowOf('t')];
+  const messages = { t: [message('m', ['inbox'])] };
+  const list = listOf({ rows, messages, platformTriage: async () => ({ ok: true }) });
+  void list.triage.fireBulk(['c', 'd'], 'archive');
+  await until('both are archived', () => said().length === 1);
+  assert.deepEqual([said(), toasts.snapshot()[0]!.undo], [['Archived 2'], undefined]);
+  toasts.clear();
+  void list.triage.fireBulk(['c', 't'], 'archive');
+  await until('the mail server is asked', () => list.sent.length === 1);
+  list.sent[0]!.answer();
+  await until('both are archived', () => said().length === 1);
+  list.triage.undoLast();
+  assert.deepEqual(list.ids(), ['t']);
 });
 
 test('a label brings nothing back from a bin of Google', async () => {

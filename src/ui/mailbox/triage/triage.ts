@@ -70,7 +70,7 @@ export function createTriage(ports: TriagePorts) {
     const [threadId] = threadIds;
     if (!action || threadId === undefined) return;
     if (isOneRun) await changeMany(threadIds, { ...action, alsoDoes: remember });
-    else change(threadId, { ...action, alsoDoes: remember });
+    else change(threadId, { ...action, alsoDoes: remember, isByItself: details.isByItself });
   }
 
   const fireBulk = (threadIds: readonly string[], id: MailActionId, details: ActionDetails = {}): Promise<void> =>

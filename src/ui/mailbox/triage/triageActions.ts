@@ -40,6 +40,8 @@ export interface TriageAction {
   nothingToDo: string;
   /** Done beside it to those that it reaches. Gives the way back. */
   alsoDoes?: ((threadIds: readonly string[]) => () => void) | undefined;
+  /** Nobody has asked for it, so nobody needs to hear that it failed. */
+  isByItself?: boolean | undefined;
   /** What is said of one conversation, with the way back. Null where the list shows enough. */
   notice: string | null;
   /** The same of several. */

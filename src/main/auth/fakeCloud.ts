@@ -1,6 +1,6 @@
 /** A cloud for tests: answers from a table, notes what it was asked, and hands both over as the client that everybody uses. */
-import type { CloudAnswer, CloudRequest } from '../auth/cloudRequests.ts';
-import { createPlatformApiClient } from '../auth/platformApiClient.ts';
+import type { CloudAnswer, CloudRequest } from './cloudRequests.ts';
+import { createPlatformApiClient } from './platformApiClient.ts';
 
 /** A status with its body, or how the line broke. */
 export type FakeAnswer = { status: number; body?: unknown; retryAfter?: string } | string;
