@@ -11,7 +11,7 @@ export interface ChatListeners {
 }
 
 /** A main process that never says that a chat is over must not leave its listeners behind. */
-const LONGEST_CHAT_MS = 5 * 60_000;
+export const LONGEST_CHAT_MS = 5 * 60_000;
 
 export function followChat(
   transport: Pick<BridgeTransport, 'on'>,

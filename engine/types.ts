@@ -251,6 +251,8 @@ export interface AccessToken {
   readonly leadMs: number;
   /** What the provider says that it opens. */
   readonly scopes?: readonly string[] | undefined;
+  /** For one whose end is a guess: the server has hung up, perhaps because of it. */
+  hungUp?(): void;
 }
 
 export interface AccessTokens {

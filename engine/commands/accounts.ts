@@ -263,8 +263,7 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
 /** Why an account cannot be run at all, whatever its servers say. */
 function configFault({ account_id, oauth, imap, smtp, trust }: AccountConfig): string | undefined {
   if (!account_id) return 'the account has no id';
-  if (oauth && oauth.mode !== 'standalone') return `unsupported: accounts that sign in with OAuth (${oauth.mode})`;
-  if (oauth && !oauth.client_id) return 'the account has no client to sign in with';
+  if (oauth?.mode === 'standalone' && !oauth.client_id) return 'the account has no client to sign in with';
   for (const { host, port, security } of [imap, smtp]) {
     if (!host || !Number.isInteger(port) || port < 1 || port > 65_535) return 'a server needs a host and a port';
     if (security !== 'tls' && security !== 'starttls') {

@@ -71,16 +71,15 @@ const PROVIDERS: Record<OAuthProvider, Provider> = {
   },
 };
 
-export const providerOf = ({ provider }: StandaloneOAuth): Provider => PROVIDERS[provider];
+export const providerOf = ({ provider }: Pick<OAuthDescriptor, 'provider'>): Provider => PROVIDERS[provider];
 
 export const standaloneOf = ({ oauth }: AccountConfig): StandaloneOAuth | undefined =>
   oauth?.mode === 'standalone' ? oauth : undefined;
 
 /** The account with its provider's servers, which whoever signs in there need not know. */
 export function withProviderServers(config: AccountConfig): AccountConfig {
-  const oauth = standaloneOf(config);
-  if (!oauth) return config;
-  const { imap, smtp } = providerOf(oauth);
+  if (!config.oauth) return config;
+  const { imap, smtp } = providerOf(config.oauth);
   // A shared mailbox is opened under its own name, with the token of whoever may use it.
   const login = { username: config.mailbox_address || config.email, password: '' };
   return { ...config, imap: { ...imap, ...login }, smtp: { ...smtp, ...login } };

@@ -4,6 +4,7 @@ import { plainWords } from '../../src/engine/failures.ts';
 import { toServerFailure } from '../server/failures.ts';
 import { probeImap } from '../server/imapClient.ts';
 import type { CommandHandlers, Engine, MailTokens } from '../types.ts';
+import { createBrokeredTokens } from './brokeredTokens.ts';
 import { askForConsent } from './consent.ts';
 import { createMailTokens } from './mailTokens.ts';
 import { providerOf, standaloneOf } from './providers.ts';
@@ -24,6 +25,7 @@ export interface SignIns {
 
 export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 'steadyNow'>): SignIns {
   const stored = createStoredTokens(engine);
+  const brokered = createBrokeredTokens(engine);
   const rounds = new Map<AccountId, AbortController>();
   /**
    * One for each account, whoever signs in with them: a refresh token is good once. What others still renew, from before
@@ -35,7 +37,8 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
     const oauth = standaloneOf(config);
     const accountId = config.account_id;
     const known = inUse.get(accountId);
-    if (!oauth || known) return oauth && known;
+    if (!oauth) return brokered.tokensFor(config);
+    if (known) return known;
     const tokens: MailTokens = createMailTokens({
       ...engine,
       accountId,
@@ -52,7 +55,7 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
   }
 
   return {
-    handlers: stored.handlers,
+    handlers: { ...stored.handlers, ...brokered.handlers },
     tokensFor,
 
     async begin(config, onAddress) {
@@ -98,7 +101,10 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
       }
     },
 
-    forget: (accountId) => void inUse.delete(accountId),
+    forget(accountId) {
+      inUse.delete(accountId);
+      brokered.forget(accountId);
+    },
 
     stop() {
       for (const round of rounds.values()) round.abort();

@@ -4,6 +4,7 @@
  * It is read once an account has come online, and again and again from then on.
  */
 import { isDeepStrictEqual } from 'node:util';
+import { standaloneOf } from '../oauth/providers.ts';
 import { keptSettings } from '../store/accountSettings.ts';
 import { saveProviderContacts } from '../store/providerContacts.ts';
 import { createSql } from '../store/statements.ts';
@@ -130,7 +131,7 @@ export function followProviders(engine: Engine): () => void {
   }
 
   const stopFollowing = accounts.onStarted((session) => {
-    if (!session.tokens) return;
+    if (!standaloneOf(session.config)) return;
     const { account_id } = session.config;
     for (const [index, subject] of subjects.entries()) follow(session, subject, `${index} ${account_id}`);
   });

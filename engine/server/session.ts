@@ -200,6 +200,7 @@ export function createSession(
       watcher = client;
       client.once('close', () => {
         if (client !== watcher) return;
+        tokenOf(client)?.hungUp?.();
         closed.reject(networkFailure(host, 'closed'));
         ending.abort();
       });

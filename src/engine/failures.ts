@@ -268,6 +268,13 @@ export type CloudFailureKind = (typeof CLOUD_KINDS)[number][0];
 export const cloudFailureKind = (reason: string): CloudFailureKind | undefined =>
   CLOUD_KINDS.find(([, pattern]) => pattern.test(reason))?.[0];
 
+/**
+ * What the cloud's reason to give no token for a mailbox means. Only where it has none any more has the user to do something:
+ * all else passes, also a session that is just being renewed (401).
+ */
+export const tokenFailureKind = (reason: string): 'auth_required' | 'offline' =>
+  /^http_4(?!01|08|25|29)\d\d$/.test(reason) ? 'auth_required' : 'offline';
+
 // ---------------------------------------------------------------------------------- secure connections
 
 /** Not the word "tls" alone: it also stands in texts about STARTTLS and about settings. */

@@ -13,7 +13,6 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
-import { createMailSend } from './cloudMail/mailSend.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
 import type { Channels } from './channels/channels.ts';
@@ -309,6 +308,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     api: cloud.api,
     session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
     supervisor: engine.supervisor,
+    onReturn: (listener) => desktop.on('focus', listener),
     publish: enginePushes.pushEngineEventToRenderer,
     forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
     broadcastAccountRoutesChanged,
@@ -484,7 +484,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     showBox,
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
-    sendThroughCloud: createMailSend(cloud.api),
+    sendThroughCloud: platformMail.send,
     outbox,
     letters,
     ledger,

@@ -23,12 +23,15 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createCalendars } from './calendars.ts';
 import { answerBadly, type Fault } from './faults.ts';
+import { createChat } from './chat.ts';
 import { createForwarding } from './forwarding.ts';
 import { createLinkedMail, NoMail } from './linkedMail.ts';
 import { createMailboxes, type SignInProviders } from './mailboxes.ts';
 import { createMessages } from './messages.ts';
 import { createPushRelay } from './pushRelay.ts';
+import { createRecipients } from './recipients.ts';
 import { refusal, type Answer, type Family, type Routes } from './routes.ts';
 import { createSending } from './sending.ts';
 import { createSignIn } from './signIn.ts';
@@ -94,7 +97,10 @@ export function createStandInCloud(origin: string, providers: SignInProviders, f
     messages: createMessages(frame, mailboxes, mail),
     sorting: createSorting(mailboxes, mail),
     sending: createSending(frame, mailboxes),
+    chat: createChat(),
     pushRelay: createPushRelay(frame, providers),
+    calendars: createCalendars(),
+    recipients: createRecipients(),
   };
 
   const faults: Record<string, Fault | Fault[]> = {};

@@ -4,6 +4,9 @@ import { execFile } from 'node:child_process';
 import type { AccountConfig, OAuthDescriptor, OAuthProvider } from '../../src/engine/accounts.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
 import type { EngineEvent } from '../../src/engine/events.ts';
+import { createCloudRequests } from '../../src/main/auth/cloudRequests.ts';
+import { createPlatformApiClient } from '../../src/main/auth/platformApiClient.ts';
+import { BrokeredTokenBridge } from '../../src/main/cloudAccounts/tokenBridge.ts';
 import { EngineProcess } from '../engineProcess.ts';
 import type { Providers } from './providers.ts';
 
@@ -30,6 +33,30 @@ export function startEngineAmong(
   };
   engine.until(play, 600_000).catch(() => {});
   return engine;
+}
+
+/** Its mailboxes of the cloud open with what this person has linked there. */
+export function giveTokensOfCloud(engine: EngineProcess, { cloud, cloudUrl }: Providers, person: string): void {
+  const ask = createCloudRequests({
+    baseUrl: () => cloudUrl,
+    fetch,
+    ended: new AbortController().signal,
+    standstillMs: 5000,
+    longestAnswerMs: 5000,
+  });
+  const getJwt = () => cloud.signIn.newSession(person);
+  const port: ConstructorParameters<typeof BrokeredTokenBridge>[0] = {
+    onEvent(listener) {
+      const hear = (event: EngineEvent) => (listener(event), false);
+      engine.until(hear, 600_000).catch(() => {});
+      return () => {};
+    },
+    async sendCommand(command) {
+      engine.tell(command);
+      return { event: 'task_result', request_id: -1, ok: true, error: null };
+    },
+  };
+  new BrokeredTokenBridge(port, createPlatformApiClient({ ask, getJwt, env: {}, log: () => {} })).start();
 }
 
 export async function endEngineAmong(engine: EngineProcess | undefined): Promise<void> {

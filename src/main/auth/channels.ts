@@ -2,11 +2,12 @@
 import { AUTH_IPC, CLAUDE_IPC } from '../../../bridge/channels.ts';
 import type { ClaudeAccountStatus } from '../../../bridge/claude.ts';
 import type { Channels } from '../channels/channels.ts';
+import { type MakeChat, registerChatChannel } from './chatChannel.ts';
 import type { AuthIpcRuntime } from './signInRuntime.ts';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-export function registerAuthIpc(channels: Channels, signIn: AuthIpcRuntime): void {
+export function registerAuthIpc(channels: Channels, signIn: AuthIpcRuntime, makeChat: MakeChat): void {
   channels.handle(AUTH_IPC.tavrenAuthState, () => signIn.authState());
   channels.handle(AUTH_IPC.tavrenLogin, (_event, email, password, remember) =>
     signIn.login(textOf(email), textOf(password), remember === true),
@@ -27,7 +28,7 @@ export function registerAuthIpc(channels: Channels, signIn: AuthIpcRuntime): voi
     return { ok: true };
   });
   channels.handle(AUTH_IPC.tavrenSessionLapse, () => signIn.currentSessionLapse());
-  channels.handle(AUTH_IPC.tavrenChat, () => ({ ok: false, reason: 'not_available' }));
+  registerChatChannel(channels, signIn, makeChat);
 }
 
 const NO_ACCOUNT: ClaudeAccountStatus = { state: 'absent', hasRefreshToken: false, scopeCount: 0, isUnavailable: true };

@@ -38,7 +38,7 @@ export type AskCloud = ReturnType<typeof createCloudRequests>;
 /** Nobody sees how much of a body has left, so it gets the time that a bad line would take. */
 const SLOWEST_UPLOAD_BYTES_PER_MS = 32;
 /** A refused header is repeated in the error's message, and there it would be a token in a log. */
-const SENDABLE_TOKEN = /^[\x21-\x7e]+$/;
+export const SENDABLE_TOKEN = /^[\x21-\x7e]+$/;
 const MAX_REASON_LENGTH = 120;
 /** More would take the computer's memory, and with it the mail. */
 const MAX_ANSWER_LENGTH = 64 * 1024 * 1024;
@@ -87,7 +87,7 @@ export function createCloudRequests({ baseUrl, fetch, ended, standstillMs, longe
 
 type Deadline = ReturnType<typeof createDeadline>;
 
-function createDeadline(ended: AbortSignal) {
+export function createDeadline(ended: AbortSignal) {
   const late = new AbortController();
   const signal = AbortSignal.any([late.signal, ended]);
   const isOver = Promise.withResolvers<never>();
@@ -137,7 +137,7 @@ function parseJson(text: string): { body: unknown; fault?: string } {
 }
 
 /** `fetch` says only that it failed; the reason lies beneath. */
-function causeOf(error: unknown): string {
+export function causeOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   return error.cause instanceof Error ? error.cause.message : error.message;
 }

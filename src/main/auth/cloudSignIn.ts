@@ -17,6 +17,7 @@ import { createPlatformApiClient } from './platformApiClient.ts';
 import { RememberedCredentialStore } from './rememberedCredentials.ts';
 import { createSignInRuntime } from './signInRuntime.ts';
 import { createSurfaceSessionClient } from './surfaceSession.ts';
+import { TavrenChatClient } from './tavrenChat.ts';
 import { passwordSessionIn, TavrenSessionStore } from './tokenSessionStore.ts';
 
 const PLATFORM_API_TIMEOUT_MS = 30_000;
@@ -111,7 +112,11 @@ export function createCloudSignIn({
       !runtime.currentSessionLapse()?.retrying &&
       (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath))),
     registerChannels(channels: Channels): void {
-      registerAuthIpc(channels, runtime);
+      registerAuthIpc(
+        channels,
+        runtime,
+        (jwt) => new TavrenChatClient({ baseUrl: baseUrl(), authToken: jwt, streamFetch: fetch }),
+      );
       registerClaudeIpc(channels);
     },
     /** Takes up the sign-in of the last run, a little later and beside everything else. */

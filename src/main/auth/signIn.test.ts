@@ -325,8 +325,8 @@ test('a cloud that never answers holds up neither a sign-out nor the end', async
   assert.deepEqual([await pending, waiting()], [{ ok: false, reason: 'network:ended' }, []]);
 });
 
-test('chat and Claude answer that they are not there', async () => {
+test('a chat needs a sign-in, and Claude answers that it is not there', async () => {
   const { call } = await open();
-  assert.deepEqual(await call(AUTH_IPC.tavrenChat, '', 'hello', null), { ok: false, reason: 'not_available' });
+  assert.deepEqual(await call(AUTH_IPC.tavrenChat, '', 'hello', null), { ok: false, reason: 'not_signed_in' });
   assert.equal(((await call(CLAUDE_IPC.claudeGetStatus)) as { state: string }).state, 'absent');
 });

@@ -35,6 +35,7 @@ function run(
 ) {
   const jwtListeners = new Set<(jwt: string | null) => void>();
   const engineListeners = new Set<(event: EngineEvent) => void>();
+  let comeBack = () => {};
   const pushed: string[] = [];
   const commands: string[] = [];
   const world = {
@@ -74,6 +75,7 @@ function run(
         return { event: 'task_result', request_id: 1, ok: true, error: null };
       },
     },
+    onReturn: (listener) => ((comeBack = listener), () => {}),
     publish(event) {
       if (event.event === 'account_state') pushed.push(`${event.state.state} ${event.account_id}`);
     },
@@ -86,6 +88,7 @@ function run(
     accounts,
     world,
     emit,
+    comeBack: () => comeBack(),
     sign(jwt: string | null, isOver = jwt === null) {
       Object.assign(world, { jwt, isSignedOut: isOver });
       for (const listener of jwtListeners) listener(jwt);
@@ -156,6 +159,18 @@ test('a start without the cloud has the mailboxes whose mail is here, and a toke
   next.sign(null, false);
   assert.deepEqual(await next.told(), QUIET);
   assert.equal(next.accounts.source.known().length, 2);
+});
+
+test('a mailbox whose access the user gives anew in the browser is opened at once', async () => {
+  const { emit, comeBack, idle, told } = await begin();
+  comeBack();
+  const message = 'auth_required: Google no longer gives the Tavren cloud access to this mailbox';
+  emit({ event: 'sync_status', account_id: 'platform:1', state: { state: 'error', message } });
+  emit({ event: 'sync_status', account_id: 'platform:2', state: { state: 'error', message: 'offline: no network' } });
+  comeBack();
+  idle('platform:1');
+  comeBack();
+  assert.deepEqual((await told()).engine, ['wake platform:1']);
 });
 
 test('after a sign-out nothing of the cloud is left, also when its answer comes late', async () => {

@@ -3,10 +3,12 @@
  * computer, and what becomes of both when the user signs out, changes a setting, or the cloud can't be reached. Nobody waits
  * for any of it.
  */
+import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { AccountRow } from '../../../bridge/accounts.ts';
 import { type AccountConfig, type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { failureKind } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { createTurns } from '../../shared/turns.ts';
 import type { PlatformInventoryPort, PlatformListResult } from '../accounts/inventory.ts';
@@ -33,6 +35,8 @@ import {
 
 /** A mailbox that the cloud has not listed is looked for once more before its mail goes. */
 const SECOND_LOOK_MS = 60_000;
+/** After a start, the engine asks for tokens before the sign-in of the last run is taken up. */
+const SIGN_IN_MS = 10_000;
 
 const NO_SIGN_IN = { ok: false, reason: 'no_jwt', detail: 'no_jwt' } as const;
 const UNANSWERED = { ok: false, reason: 'network', detail: 'network:no answer yet' } as const;
@@ -50,6 +54,8 @@ export interface CloudAccountsPorts {
     isSignedOut(): boolean;
   };
   supervisor: Pick<EngineSupervisor, 'nextRequestId' | 'onEvent' | 'sendCommand' | 'status'>;
+  /** Calls back when the user comes back to the program. */
+  onReturn(listener: () => void): () => void;
   /** Shows an event of our own to the windows. */
   publish(event: EngineEvent): void;
   forgetLastSynced(accountId: AccountId): void;
@@ -64,7 +70,7 @@ export type CloudAccounts = ReturnType<typeof createCloudAccounts>;
 
 export function createCloudAccounts(ports: CloudAccountsPorts) {
   const { userData, settings, env, source, api, session, supervisor, publish } = ports;
-  const { broadcastAccountRoutesChanged, isBeingMoved = () => false, secondLookMs = SECOND_LOOK_MS } = ports;
+  const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false, secondLookMs = SECOND_LOOK_MS } = ports;
   const userSettings = new SettingsStore(settings);
   const exclusions = new PlatformAccountExclusionStore(settings);
   const railMap = new RailMapStore(userData);
@@ -78,6 +84,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   let latestRead: PlatformListResult | undefined;
   /** What the present engine was told of. */
   const told = new Map<AccountId, AccountConfig>();
+  /** Their providers let the cloud in no more. */
+  const shutOut = new Set<AccountId>();
   /** Counts refreshes, and what was decided for the engine: only the latest of each has a say. */
   let refreshes = 0;
   let decisions = 0;
@@ -229,13 +237,23 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   /** The engine does not hold it any more. */
   function forget(accountId: AccountId): void {
     told.delete(accountId);
+    shutOut.delete(accountId);
     railMap.remove(accountId);
+  }
+
+  /** Or not for now. */
+  async function signedIn(): Promise<void> {
+    if (session.getCurrentJwt() !== null || session.isSignedOut()) return;
+    const change = Promise.withResolvers<unknown>();
+    const stopListening = session.onJwtChange(change.resolve);
+    await Promise.race([change.promise, wait(SIGN_IN_MS, undefined, { ref: false })]);
+    stopListening();
   }
 
   function armBrokeredTokenBridge(): void {
     const isOn = isRailOn();
     if (isOn && !bridge) {
-      bridge = new BrokeredTokenBridge(supervisor, api);
+      bridge = new BrokeredTokenBridge(supervisor, { get: (path) => signedIn().then(() => api.get(path)) });
       bridge.start();
       console.log('[tavren-mail][engine-oauth-rail] brokered-token bridge ARMED');
     } else if (!isOn && bridge) {
@@ -248,7 +266,9 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   /** Notes up to where the engine has come with a mailbox. */
   function observe(event: EngineEvent): void {
     if (event.event !== 'sync_status' || !isPlatformShapedAccountId(event.account_id)) return;
-    const { state, starts_over: startsOver } = event.state;
+    const { state, starts_over: startsOver, message } = event.state;
+    if (state !== 'error') shutOut.delete(event.account_id);
+    else if (failureKind(message) === 'auth_required') shutOut.add(event.account_id);
     if (state !== 'idle' && !startsOver) return;
     const entry = railMap.get(event.account_id);
     const isRead = state === 'idle';
@@ -258,9 +278,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   }
 
   /** Without a token the engine tries ever more rarely. */
-  function wakeMailboxes(): void {
-    for (const account_id of told.keys())
+  function wake(accountIds: Iterable<AccountId>): void {
+    for (const account_id of accountIds) {
       supervisor.sendCommand({ command: 'wake_account', account_id }).catch(() => {});
+    }
   }
 
   return {
@@ -318,9 +339,11 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       let hadToken = session.getCurrentJwt() !== null;
       stopFollowing = [
         supervisor.onEvent(observe),
+        // Perhaps from the browser, where the access was given anew.
+        onReturn(() => wake(shutOut)),
         session.onJwtChange((jwt) => {
           void refreshSoon();
-          if (jwt !== null && !hadToken) wakeMailboxes();
+          if (jwt !== null && !hadToken) wake(told.keys());
           hadToken = jwt !== null;
         }),
       ];

@@ -45,6 +45,7 @@ export function createCloudTwins(cloud: Pick<PlatformMail, 'list' | 'getThreadMe
       limit: MOST_LISTED,
       since: new Date(sentMs - AROUND_MS).toISOString(),
       until: new Date(sentMs + AROUND_MS).toISOString(),
+      isAnywhere: true,
     });
     if (page.unavailable) return { ok: false, reason: page.reason ?? 'unavailable' };
     const unlikeness = ({ subject, last_message_at }: ThreadHeader) =>
@@ -61,7 +62,7 @@ export function createCloudTwins(cloud: Pick<PlatformMail, 'list' | 'getThreadMe
   };
 }
 
-/** The cloud lists what was received. */
+/** Whatever is done to a conversation is meant for what was received, above all for what lies in the Inbox. */
 const newestReceived = (conversation: readonly MessageModel[]) =>
   conversation.findLast(({ labels }) => labels.includes('inbox')) ??
   conversation.findLast(({ labels }) => !labels.some((label) => label === 'sent' || label === 'drafts')) ??

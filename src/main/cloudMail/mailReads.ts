@@ -97,7 +97,7 @@ export function createMailReads({
         const read = await readMessages({
           channel_type: mailbox.channelType,
           // So the cloud calls what lies in the Inbox.
-          direction: 'inbound',
+          ...(!request.isAnywhere && { direction: 'inbound' }),
           limit: size,
           offset,
           ...filtersOf(request),

@@ -25,7 +25,8 @@ export interface PlatformDownload {
 export type PlatformDownloadsResult = { ok: true; downloads: PlatformDownload[] } | { ok: false; reason: string };
 
 export interface PlatformMail {
-  list(request: PlatformListThreadsRequest): Promise<PlatformThreadPage>;
+  /** With `isAnywhere` each message by itself, also what was sent or has left the Inbox. */
+  list(request: PlatformListThreadsRequest & { isAnywhere?: boolean }): Promise<PlatformThreadPage>;
   /** Oldest first; empty where nothing could be read. */
   getThreadMessages(request: PlatformThreadMessagesRequest): Promise<MessageModel[]>;
   resolveAttachmentDownloads(request: PlatformThreadMessagesRequest): Promise<PlatformDownloadsResult>;

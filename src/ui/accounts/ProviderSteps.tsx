@@ -4,11 +4,13 @@ import type { OAuthProvider } from '../../engine/accounts.ts';
 import { isMailboxAddress } from '../../shared/mailboxAddress.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
+import { Switch } from '../design/Choice.tsx';
 import { TextField } from '../design/Field.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { claimFocus, moveFocus } from '../focus.ts';
 import { type AccountSetup, type DirectConnect, PROVIDER_LABELS, type StepNamed } from './accountSetup.ts';
 import { usePlace } from '../place.ts';
+import { useSettings } from '../settingsStore.ts';
 import { unusedWords, useUnusedWords } from '../unusedWords.ts';
 import { notConfiguredCopy } from './connectFailures.ts';
 import { GoogleGlyph, MicrosoftGlyph, ProtonGlyph } from './glyphs.tsx';
@@ -237,6 +239,21 @@ function CloudActions({
   );
 }
 
+/** For whoever has not turned it on yet: the mailbox would be connected, and nowhere to be seen. */
+function ShownHere() {
+  const { settings, set } = useSettings();
+  const [wasShown] = useState(settings.ingestionAutoPopulate);
+  if (wasShown) return null;
+  return (
+    <Switch
+      label="Show Tavren-linked cloud mailboxes"
+      hint="Until this is on, the mailbox is connected in Tavren but not shown here."
+      isChecked={settings.ingestionAutoPopulate}
+      onChange={(ingestionAutoPopulate) => void set({ ingestionAutoPopulate })}
+    />
+  );
+}
+
 export function CloudConnectStep({ setup, step, ...host }: StepProps<'oauth'> & CloudStepProps) {
   const { provider, phase, message, sharedMailbox } = step;
   const label = PROVIDER_LABELS[provider];
@@ -254,6 +271,7 @@ export function CloudConnectStep({ setup, step, ...host }: StepProps<'oauth'> & 
             Continue in your browser to sign in with {label}. This account will appear here once you’re done.
           </Status>
           <p className="tavren-step-note">Legacy cloud path — prefer Connect directly for a full local inbox.</p>
+          <ShownHere />
         </>
       )}
       {phase === 'error' && <Banner tone="danger">{message ?? 'Could not start the sign-in.'}</Banner>}
@@ -293,6 +311,7 @@ export function ProtonStep({ setup, step, ...host }: StepProps<'proton'> & Cloud
             ))}
           </ol>
           <p className="tavren-step-note">Proton uses a private Tavren forward alias (not a direct mailbox login).</p>
+          <ShownHere />
         </>
       )}
       {phase === 'error' && <Banner tone="danger">{message ?? 'Could not set up the Proton connection.'}</Banner>}

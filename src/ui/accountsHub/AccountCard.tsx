@@ -16,7 +16,7 @@ import { deviceNoun } from '../deviceNoun.ts';
 import { useClock } from '../useClock.ts';
 import { ImportIntoAccount, RemoveAccount, RenameAccount, StopSyncing } from './accountChanges.tsx';
 import { AccountColour } from './AccountColour.tsx';
-import type { AccountSummary } from './accountRecord.ts';
+import { cloudConnection, type AccountSummary } from './accountRecord.ts';
 import { accountsHub } from './accountsHub.ts';
 import type { AccountsSectionProps } from './AccountsView.tsx';
 
@@ -122,7 +122,7 @@ export function AccountCard(props: AccountCardProps) {
           ) : (
             <p className="tavren-status-line">
               <span className="tavren-status-dot" aria-hidden="true" />
-              <span>{isLocal || sync.isAccepted ? syncLine : 'Connected in Tavren · read-only'}</span>
+              <span>{isLocal || sync.isAccepted ? syncLine : cloudConnection(account)}</span>
             </p>
           )}
           <FeedbackLine feedback={sync.fault === null ? null : { isFault: true, text: sync.fault }} />

@@ -54,6 +54,10 @@ export interface AccountSummary {
   hasOwnServers?: true;
 }
 
+/** What is said of a mailbox in the cloud. */
+export const cloudConnection = ({ capabilities }: Pick<AccountSummary, 'capabilities'>): string =>
+  capabilities?.send || capabilities?.triage ? 'Connected in Tavren' : 'Connected in Tavren · read-only';
+
 type LabelSource = Pick<AccountSummary, 'accountId' | 'email' | 'importedDisplayName'>;
 
 export const labelOf = ({ accountId, email, importedDisplayName }: LabelSource, overrides: DisplayNameOverrides) =>

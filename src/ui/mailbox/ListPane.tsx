@@ -93,6 +93,7 @@ export function ListPane(props: ListPaneProps) {
     accountIds,
     activeAccountId: dataAccountId,
     loaded: mail.headers,
+    cloudSearch: mail.cloudSearch,
     query: prefs.query,
     now,
   });

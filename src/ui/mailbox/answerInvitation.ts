@@ -14,6 +14,7 @@ import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
 import { describeRejection, STANDINGS } from '../../shared/sending/sendWords.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { senderNameOf, senderProblemOf } from '../composer/letterSender.ts';
+import type { CloudLetter } from '../composer/model/cloudLetter.ts';
 import { fromSendabilityHint } from '../composer/model/sendingMailbox.ts';
 import { sendFinishedLetter } from '../composer/send/finishedLetter.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
@@ -32,29 +33,47 @@ export async function answerInvitation(
   bridge: TavrenBridge,
 ): Promise<{ ok: boolean; reason?: string }> {
   const fromAddress = senderOf(account, reply.attendeeEmail);
-  const problem = account?.source === 'platform' ? 'read_only_account' : senderProblemOf(account, fromAddress);
+  const problem = senderProblemOf(account, fromAddress);
   if (problem) return { ok: false, reason: fromSendabilityHint(problem, { accountKnown: account !== undefined }) };
   const to = resolveRsvpRecipient(reply, { reply_to: message.replyTo?.[0], from: message.fromEmail });
   if (!to) return { ok: false, reason: 'This invitation names nobody who could get an answer.' };
   const draftId = await draftIdFor(message, conversation, bridge.live);
   if (!draftId) return { ok: false, reason: STANDINGS.uncertain.invitation };
   const subject = rsvpSubject(response, reply.summary);
-  const rfc822 = buildRsvpRfc822({
-    from: formatAddress(senderNameOf(account, fromAddress), asciiAddress(fromAddress) ?? fromAddress),
-    to,
-    subject,
-    draftId,
-    inReplyTo: message.messageIdHeader,
-    replyIcs: reply.ics,
-    bodyText: rsvpBodyText(response, reply.summary),
-  });
-  const letter = { accountId: message.accountId, draftId, fromAddress, to, subject, content: rfc822 };
+  const bodyText = rsvpBodyText(response, reply.summary);
+  const inReplyTo = message.messageIdHeader;
+  const content =
+    account?.source === 'platform'
+      ? cloudAnswer(bodyText, reply, inReplyTo)
+      : buildRsvpRfc822({
+          from: formatAddress(senderNameOf(account, fromAddress), asciiAddress(fromAddress) ?? fromAddress),
+          to,
+          subject,
+          draftId,
+          inReplyTo,
+          replyIcs: reply.ics,
+          bodyText,
+        });
+  const letter = { accountId: message.accountId, draftId, fromAddress, to, subject, content };
   const { outcome, outboxPersist } = await sendFinishedLetter({ bridge, marks: bridge.compose }, letter);
   if (outcome.fate === 'sent') return { ok: true };
   if (outcome.fate === 'cancelled') return { ok: false };
   if (outboxPersist === 'saved') return { ok: true, reason: STANDINGS.waiting.invitation };
   return { ok: false, reason: describeRejection(outcome, outboxPersist) };
 }
+
+/** The cloud makes the message by itself. */
+const cloudAnswer = (text: string, { ics }: RsvpReply, inReplyTo: string | null): CloudLetter => ({
+  text,
+  ...(inReplyTo && { inReplyTo, references: [inReplyTo] }),
+  attachments: [
+    {
+      filename: 'invite-reply.ics',
+      mimeType: 'text/calendar; method=REPLY; charset=utf-8',
+      base64: btoa(Array.from(new TextEncoder().encode(ics), (byte) => String.fromCharCode(byte)).join('')),
+    },
+  ],
+});
 
 /** Of an alias that the mailbox doesn't list, a server might not take the letter: the answer names it, its sender does not. */
 function senderOf(account: AccountSummary | undefined, invited: string): string {

@@ -57,12 +57,8 @@ export function TavrenSection() {
 
 function CloudMailboxes() {
   const { settings, set } = useSettings();
-  const { accountsLoadState: list, refreshAccounts } = useAccounts();
+  const { refreshAccounts } = useAccounts();
   const [isChanging, setChanging] = useState(false);
-  const isOn = settings.ingestionAutoPopulate;
-  // The list came without a word about the cloud: nobody here can ask it.
-  const isUnavailable =
-    isOn && !isChanging && list.kind === 'ready' && list.engineRead !== undefined && list.platformRead === undefined;
   const change = async (ingestionAutoPopulate: boolean) => {
     setChanging(true);
     await set({ ingestionAutoPopulate });
@@ -72,12 +68,8 @@ function CloudMailboxes() {
   return (
     <Switch
       label="Show Tavren-linked cloud mailboxes"
-      hint={
-        isUnavailable
-          ? 'This version can’t show them yet.'
-          : 'Mailboxes that you linked in the Tavren cloud appear here too, to be read.'
-      }
-      isChecked={isOn}
+      hint="Mailboxes that you linked in the Tavren cloud stand beside the others."
+      isChecked={settings.ingestionAutoPopulate}
       isBusy={isChanging}
       onChange={(isChosen) => void change(isChosen)}
     />

@@ -115,23 +115,21 @@ test('a Claude credential leaves the page, and the model changes only when it is
   assert.ok(button('Connect'));
 });
 
-test('cloud mailboxes are only promised where somebody can ask for them', async () => {
+test('whoever turns the cloud’s mailboxes on has them in the list', async () => {
   let settings = SETTINGS_DEFAULTS;
-  let platformRead: string | undefined;
+  let listed = 0;
   installTestBridge({
     [IPC.settingsGetAll]: () => settings,
     [IPC.settingsSet]: (patch: object) => (settings = { ...settings, ...patch }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
-    [IPC.accountsList]: () => ({ accounts: [], engineRead: 'ok', platformRead }),
+    [IPC.accountsList]: () => {
+      listed++;
+      return { accounts: [], engineRead: 'ok', platformRead: 'ok' };
+    },
   });
   render(<TavrenSection />);
   await settle();
-  const shown = () => screen.getByLabelText(/^Show Tavren-linked/);
-  await click(shown());
-  assert.ok(screen.getByText('This version can’t show them yet.'));
-  await click(shown());
-  platformRead = 'signed_out';
-  await click(shown());
-  assert.equal(screen.queryByText('This version can’t show them yet.'), null);
-  assert.equal(settings.ingestionAutoPopulate, true);
+  const before = listed;
+  await click(screen.getByLabelText(/^Show Tavren-linked/));
+  assert.deepEqual([settings.ingestionAutoPopulate, listed], [true, before + 1]);
 });

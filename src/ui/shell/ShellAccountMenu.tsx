@@ -5,7 +5,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { knownHealth, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import { classifyShellFreshness } from '../accountStatus/freshness.ts';
 import { AccountAvatar } from '../accountsHub/AccountAvatar.tsx';
-import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { cloudConnection, type AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAfterClosing } from '../design/afterClosing.ts';
 import { Button } from '../design/Button.tsx';
 import type { IconName } from '../graphics/names.ts';
@@ -230,7 +230,7 @@ function AccountItemText({ account, isFirstPrimary, statuses, now }: AccountItem
       <span className="tavren-account-name">
         {displayName}
         {source === 'platform' && (
-          <span data-tooltip="Connected in Tavren · read-only">
+          <span data-tooltip={cloudConnection(account)}>
             <TavrenIcon name="tavren-cloud" />
           </span>
         )}

@@ -1,6 +1,6 @@
 /** In three lines, whether mail, the cloud service and an assistant are connected, each with its one next step. */
 import type { AccountHealthKind } from '../accountStatus/accountHealth.ts';
-import { knownHealth, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
+import { healthOf, knownHealth, type AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import { classifyShellFreshness } from '../accountStatus/freshness.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 
@@ -53,7 +53,8 @@ const NEEDS_ATTENTION: ReadonlySet<AccountHealthKind | null> = new Set([
 const counted = (count: number) => `${count} ${count === 1 ? 'account' : 'accounts'}`;
 
 function mailLine({ accounts, statuses, accountsLoaded, now }: ConnectionStatusInputs): ConnectionLine {
-  const own = accounts.filter(({ source }) => source !== 'platform');
+  // The engine tells how those are that it brings here. The others are read in the cloud alone.
+  const own = accounts.filter(({ source, accountId }) => source !== 'platform' || healthOf(statuses, accountId));
   if (own.length === 0) {
     if (!accountsLoaded) return { state: 'unknown', reason: 'Checking mail accounts' };
     if (accounts.length > 0) return { state: 'unknown', reason: 'Tavren-linked mail has no sync health' };

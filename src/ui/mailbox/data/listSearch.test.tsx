@@ -81,7 +81,7 @@ function search(request: Partial<ListSearchRequest>) {
   };
   const { result, rerender } = renderHook(useListSearch, { initialProps });
   return {
-    type: (term: string) => rerender({ ...initialProps, term }),
+    type: (term: string, more: Partial<ListSearchRequest> = {}) => rerender({ ...initialProps, term, ...more }),
     ids: () => result.current.rows?.map(({ threadId }) => threadId).join(' '),
     said: () => [result.current.isComplete, result.current.scopeLine],
     isOver: () => result.current.isOver,
@@ -133,6 +133,18 @@ test('a whole mailbox answers with what is here, then with what its server knows
   const inView = search({ selection: { ...folder('view::starred'), view: STARRED } });
   inView.type('boathouse');
   assert.equal(inView.isOver(), true);
+});
+
+test('mail in the cloud is searched there, and until it has answered nobody says that nothing was found', async () => {
+  const inCloud = (threadId: string) => mail(threadId, { account_id: CLOUD });
+  const { type, ids, said, isOver } = search({ accountIds: [CLOUD], loaded: [inCloud('boats'), inCloud('cakes')] });
+  const cloud = { term: '', isOver: true, mailboxes: 1 };
+  type('boat', { cloudSearch: cloud });
+  assert.deepEqual([ids(), isOver(), said()[1]], ['boats', false, 'Searching one Inbox in Tavren']);
+  type('boat', { cloudSearch: { ...cloud, term: 'boat', isOver: false } });
+  assert.equal(isOver(), false);
+  type('boat', { cloudSearch: { ...cloud, term: 'boat' }, loaded: [inCloud('by its text')] });
+  assert.deepEqual([ids(), isOver()], ['by its text', true]);
 });
 
 test('what was found follows the engine: read, archived, thrown away, gone', async () => {

@@ -12,6 +12,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ListScopeSelection } from '../listScope.ts';
+import type { CloudSearch } from './mailList.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import {
   SEARCH_UNAVAILABLE,
@@ -121,6 +122,8 @@ export interface ListSearchRequest {
   activeAccountId: AccountId | null;
   /** The list's own, which answer until the whole search does, and where it can't. */
   loaded: readonly ThreadHeader[];
+  /** The search of those that are in the cloud, which is the list's own. */
+  cloudSearch?: CloudSearch | undefined;
   query?: ListQuery;
   now: number;
 }
@@ -140,7 +143,7 @@ export interface ListSearch {
 const NO_HEADERS: readonly ThreadHeader[] = [];
 
 export function useListSearch(request: ListSearchRequest): ListSearch {
-  const { selection, loaded, query, now } = request;
+  const { selection, loaded, cloudSearch, query, now } = request;
   const term = request.term.trim();
   const scopeKey = scopeKeyOf(searchScopeOf(selection, request.accountIds, request.activeAccountId));
   const scope = useMemo(() => JSON.parse(scopeKey) as ClassicSearchScope | null, [scopeKey]);
@@ -151,18 +154,17 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
 
   const known = answer?.scopeKey === scopeKey ? answer.headers : NO_HEADERS;
   const isComplete = answer?.scopeKey === scopeKey && answer.term === term;
+  const isFoundInCloud = cloudSearch?.term === term;
   const narrowing = JSON.stringify(query ?? {});
   const headers = useMemo(() => {
     if (!term) return NO_HEADERS;
     const wanted = JSON.parse(narrowing) as ListQuery;
-    const found = isComplete ? known : filterHeadersByQuery(union(known, loaded), parseSearchQuery(term));
-    // The cloud has searched its mailboxes itself.
-    const all = union(
-      found,
-      loaded.filter(({ account_id }) => isPlatformAccountId(account_id)),
-    );
+    const matching = (headers: readonly ThreadHeader[]) => filterHeadersByQuery(headers, parseSearchQuery(term));
+    const found = isComplete ? known : matching(union(known, loaded));
+    const inCloud = loaded.filter(({ account_id }) => isPlatformAccountId(account_id));
+    const all = union(found, isFoundInCloud ? inCloud : matching(inCloud));
     return all.filter((header) => passesQuery(wanted, header)).sort(orderOf(wanted.sort));
-  }, [term, isComplete, known, loaded, narrowing]);
+  }, [term, isComplete, known, loaded, isFoundInCloud, narrowing]);
   const rows = useStableRows(headers, now);
 
   if (!term) return { rows: null, isComplete: false, isOver: false, warning: null, scopeLine: null };
@@ -170,9 +172,9 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   return {
     rows,
     isComplete,
-    isOver: isComplete || hasFailed || scope === null,
+    isOver: (isComplete || hasFailed || scope === null) && (!cloudSearch || (isFoundInCloud && cloudSearch.isOver)),
     warning: isComplete ? answer.warning : null,
-    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection),
+    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection, cloudSearch?.mailboxes),
   };
 }
 

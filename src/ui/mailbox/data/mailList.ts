@@ -44,6 +44,13 @@ interface ListOptions extends ListWindow {
   searchText?: string | undefined;
 }
 
+export interface CloudSearch {
+  /** Follows what is typed a moment later. */
+  term: string;
+  isOver: boolean;
+  mailboxes: number;
+}
+
 export interface MailList {
   /** In the order in which they are shown. */
   rows: readonly ThreadRowVM[];
@@ -60,6 +67,8 @@ export interface MailList {
   hasMore: boolean;
   /** Absent while some of it comes from the cloud, which tells its newest mail alone. */
   ends?: ListEnds | undefined;
+  /** Absent without mailboxes that are searched in the cloud. */
+  cloudSearch?: CloudSearch | undefined;
   /** Of the cloud's mailboxes. What is on this computer comes as far as someone looks. */
   loadMore(): Promise<void>;
 }
@@ -164,6 +173,13 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
     total: useThreadCount(cloud.active ? null : countedScope(scopes), query, headers, reloadNonce),
     hasMore: stored.hasMore || hasMoreInCloud,
     ends: cloud.active ? undefined : stored.ends,
+    cloudSearch: cloud.active
+      ? {
+          term: cloud.search,
+          isOver: cloud.status !== 'loading',
+          mailboxes: Object.keys(cloud.statusByAccount).length,
+        }
+      : undefined,
     loadMore,
   };
 }

@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import type { PlatformThreadPage } from '../../../../bridge/cloud.ts';
 import { exampleHeader } from '../../../data/search/exampleHeader.ts';
 import type { EngineEvent, EventOf } from '../../../engine/events.ts';
-import { createPlatformInbox, type PlatformPageRequest } from './platformInbox.ts';
+import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest } from './platformInbox.ts';
 
 const CLOUD = 'platform:7';
 
@@ -16,7 +16,11 @@ const mail = (thread_id: string, minute: number, fields = {}) =>
     ...fields,
   });
 
-function follow(answer: (request: PlatformPageRequest) => Partial<PlatformThreadPage>) {
+function follow(
+  answer: (request: PlatformPageRequest) => Partial<PlatformThreadPage>,
+  known?: KnownInboxes,
+  search = '',
+) {
   let listener: (event: EngineEvent) => void = () => {};
   const asked: number[] = [];
   const told: (string | undefined)[] = [];
@@ -31,7 +35,7 @@ function follow(answer: (request: PlatformPageRequest) => Partial<PlatformThread
       return () => {};
     },
   };
-  const inbox = createPlatformInbox(ports, [CLOUD], '');
+  const inbox = createPlatformInbox(ports, [CLOUD], search, known);
   inbox.follow();
   return {
     asked,
@@ -103,4 +107,20 @@ test('a failure leaves the rows, and only the store keeps it to itself', async (
     const told = isLocal ? [undefined] : [undefined, reason];
     assert.deepEqual([list.rows(), status, failureKind, list.told], ['a', 'error', kind, told]);
   }
+});
+
+test('whoever comes back to an Inbox sees it at once, and a search begins with what is known of it', async () => {
+  const known: KnownInboxes = new Map();
+  const found = mail('b', 2, { subject: 'A boat' });
+  const list = follow(() => ({ headers: [found, mail('a', 1)] }), known);
+  assert.deepEqual([list.rows(), list.state().status], ['', 'loading']);
+  await list.refresh();
+  const again = follow(() => ({ headers: [] }), known);
+  assert.deepEqual([again.rows(), again.state().status], ['b a', 'loaded']);
+
+  const search = follow(() => ({ headers: [mail('old', 0)] }), known, 'boat');
+  assert.deepEqual([search.rows(), search.state().status], ['b', 'loading']);
+  await search.refresh();
+  assert.equal(search.rows(), 'old');
+  assert.equal(follow(() => ({}), known).rows(), 'b a');
 });

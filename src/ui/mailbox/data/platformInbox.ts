@@ -9,6 +9,8 @@ import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { EventOf } from '../../../engine/events.ts';
 import { cloudFailureKind } from '../../../engine/failures.ts';
+import { filterHeadersByQuery } from '../../../data/search/matchThreads.ts';
+import { parseSearchQuery } from '../../../data/search/searchQuery.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { classifyErrorMessage } from '../../accountStatus/errorClasses.ts';
 import { createStore } from '../../createStore.ts';
@@ -47,9 +49,9 @@ export interface PlatformInboxState {
 
 type Page = Pick<PlatformMailbox, 'hasMore' | 'nextOffset' | 'isLocal'> & { headers: ThreadHeader[] };
 
-/** A full page is probably not the last one, unless the mailbox says how much it holds. */
+/** A full page is probably not the last one, unless the mailbox holds no more. */
 export function pageHasMore(rows: number, limit: number, total: unknown, loaded: number): boolean {
-  return rows > 0 && (typeof total === 'number' ? loaded < total : rows >= limit);
+  return rows >= limit && (typeof total !== 'number' || loaded < total);
 }
 
 export function appendHeadersNewestFirst(
@@ -99,15 +101,24 @@ function withHeaders(mailbox: PlatformMailbox, headers: readonly ThreadHeader[])
 const statusOf = ({ length }: readonly ThreadHeader[], hasMore: boolean): AccountLoadStatus =>
   length > 0 ? 'loaded' : hasMore ? 'loading' : 'empty';
 
+/** What was last read of each Inbox, for whoever comes back to it. */
+export type KnownInboxes = Map<AccountId, PlatformMailbox>;
+
+const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
+
 export function createPlatformInbox(
   { listThreads, reportResult, onEngineEvent }: PlatformInboxPorts,
   accountIds: readonly AccountId[],
   searchText: string,
+  known: KnownInboxes = new Map(),
 ) {
   const search = searchText.trim();
-  const waiting: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
+  const atFirst = (accountId: AccountId): PlatformMailbox => {
+    const before = known.get(accountId) ?? UNREAD;
+    return search ? { ...UNREAD, headers: filterHeadersByQuery(before.headers, parseSearchQuery(search)) } : before;
+  };
   const { snapshot, subscribe, set } = createStore<PlatformInboxState>({
-    mailboxes: Object.fromEntries(accountIds.map((accountId) => [accountId, waiting])),
+    mailboxes: Object.fromEntries(accountIds.map((accountId) => [accountId, atFirst(accountId)])),
     isLoadingMore: false,
   });
   /** Of each mailbox the answer to the latest question counts. */
@@ -116,7 +127,9 @@ export function createPlatformInbox(
   const mailboxOf = (accountId: AccountId) => snapshot().mailboxes[accountId]!;
   const change = (accountId: AccountId, next: Partial<PlatformMailbox>) => {
     const { mailboxes, isLoadingMore } = snapshot();
-    set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: { ...mailboxes[accountId]!, ...next } } });
+    const mailbox = { ...mailboxes[accountId]!, ...next };
+    if (!search) known.set(accountId, mailbox);
+    set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: mailbox } });
   };
 
   async function readPage(accountId: AccountId, offset: number): Promise<Page | { failureKind: ReadFailureKind }> {
@@ -155,7 +168,7 @@ export function createPlatformInbox(
     const held = mailboxOf(accountId);
     const last = page.headers.at(-1);
     // Older pages that are here already stay behind the new first one. The store has other names for them.
-    const isContinued = page.hasMore && page.isLocal === held.isLocal && last !== undefined;
+    const isContinued = page.hasMore && held.status !== 'loading' && page.isLocal === held.isLocal && last;
     const behind = isContinued ? held.headers.filter((header) => compareNewestFirst(header, last) > 0) : [];
     if (behind.length === 0) return change(accountId, { ...page, status: statusOf(page.headers, page.hasMore) });
     change(accountId, withHeaders({ ...held, hasMore: true }, appendHeadersNewestFirst(page.headers, behind)));

@@ -40,10 +40,16 @@ export const searchRequestOf = ({ accountIds, folder }: ClassicSearchScope, quer
   ...(folder !== null && { folder }),
 });
 
-export function searchScopeLine(scope: ClassicSearchScope | null, selection: ListScopeSelection | null): string {
-  if (!scope) return 'Filtering the messages loaded in this view';
+/** Of mailboxes in the cloud the Inbox is searched. */
+export function searchScopeLine(
+  scope: ClassicSearchScope | null,
+  selection: ListScopeSelection | null,
+  cloudMailboxes = 0,
+): string {
+  const inCloud = cloudMailboxes > 0 && `${cloudMailboxes === 1 ? 'one Inbox' : `${cloudMailboxes} Inboxes`} in Tavren`;
+  if (!scope) return inCloud ? `Searching ${inCloud}` : 'Filtering the messages loaded in this view';
   const { length } = scope.accountIds;
-  const where = length > 1 ? ` in ${length} mailboxes` : '';
+  const where = `${length > 1 ? ` in ${length} mailboxes` : ''}${inCloud ? `, and ${inCloud}` : ''}`;
   return selection ? `Searching all of ${selection.item.label}${where}` : `Searching all synced mail${where}`;
 }
 

@@ -15,12 +15,14 @@ import { useForegroundRefreshNonce } from './foregroundRefresh.ts';
 import { publishInboxPager } from './inboxPager.ts';
 import { SEARCH_AFTER_MS } from './listSearch.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
-import { createPlatformInbox, type PlatformPageRequest } from './platformInbox.ts';
+import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest } from './platformInbox.ts';
 import { useReload } from './useFeeds.ts';
 
 export interface PlatformInbox {
   /** Some mailbox in scope is read through the cloud. */
   active: boolean;
+  /** What they are searched for, a moment after it was typed. */
+  search: string;
   headers: readonly ThreadHeader[];
   status: AccountLoadStatus;
   statusByAccount: AccountLoadStatuses;
@@ -41,7 +43,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
       reportResult: reportCloudAnswer,
       onEngineEvent: live.onEngineEvent,
     };
-    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search) };
+    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search, knownTo(live)) };
   }, [key]);
   const { mailboxes, isLoadingMore } = useSyncExternalStore(inbox.subscribe, inbox.snapshot);
   const active = accountIds.length > 0;
@@ -78,7 +80,16 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   useEffect(() => () => publishInboxPager('unified', null), []);
 
   const status = aggregateLoadStatus(accountIds, known.statusByAccount);
-  return { active, ...known, status, refresh, loadMore: inbox.loadMore };
+  return { active, search, ...known, status, refresh, loadMore: inbox.loadMore };
+}
+
+const inboxesOf = new WeakMap<object, KnownInboxes>();
+
+/** One for each bridge, whose mailboxes they are. */
+function knownTo(live: object): KnownInboxes {
+  const known = inboxesOf.get(live) ?? new Map();
+  inboxesOf.set(live, known);
+  return known;
 }
 
 /** Until then the cloud gives nothing, and after a start that may take a moment. */

@@ -61,7 +61,10 @@ export function unreadMailboxes(facts: ListFacts): UnreadMailbox[] {
 export function conditionOfList(facts: ListFacts): ListCondition {
   const { accounts, inventory, statusByAccount, unsynced = {}, fetching = {}, folder, search } = facts;
   if (inventory === 'zero') return { kind: 'no_accounts' };
-  if (search) return search.isOver ? { kind: 'search_empty', term: search.term } : { kind: 'searching' };
+  const failed = unreadMailboxes(facts);
+  if (search && !search.isOver) return { kind: 'searching' };
+  // What was not read was not searched either.
+  if (search && failed.length === 0) return { kind: 'search_empty', term: search.term };
   if (facts.notice) return { kind: 'notice', text: facts.notice };
 
   const waiting = accounts.filter(({ accountId }) => isUnsynced(facts, accountId));
@@ -69,7 +72,6 @@ export function conditionOfList(facts: ListFacts): ListCondition {
     if (facts.isSessionUsable === false) return { kind: 'cloud_unreachable' };
     return { kind: 'syncing', trouble: waiting.map(({ accountId }) => unsynced[accountId]).find(Boolean) ?? null };
   }
-  const failed = unreadMailboxes(facts);
   if (accounts.some(({ accountId }) => (statusByAccount[accountId] ?? 'loading') === 'loading')) {
     return { kind: 'loading' };
   }

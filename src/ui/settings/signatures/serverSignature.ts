@@ -23,7 +23,8 @@ export function serverIdentityOf(
 
 /** Why the provider of this mailbox takes no signature, or null when it may. */
 export function noServerSignatureReason({ oauthProvider, source, writable }: AccountSummary): string | null {
-  if (source === 'platform' || writable === false) return 'Tavren Mail can only read this mailbox.';
+  if (source === 'platform') return 'This mailbox is connected in Tavren, which keeps no signatures.';
+  if (writable === false) return 'Tavren Mail can only read this mailbox.';
   if (oauthProvider === 'm365') return 'Microsoft lets no other program set the signature that it keeps.';
   return oauthProvider ? null : 'Its mail server keeps no signatures.';
 }

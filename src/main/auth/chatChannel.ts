@@ -1,0 +1,59 @@
+/** Brings the assistant's answers to the window that asked, on channels that nobody else has. */
+import { randomUUID } from 'node:crypto';
+import { AUTH_IPC } from '../../../bridge/channels.ts';
+import { isRecord } from '../../../bridge/values.ts';
+import type { PageContents } from '../../runtime/desktop.ts';
+import { failureText } from '../../shared/failureText.ts';
+import type { Channels } from '../channels/channels.ts';
+import { onEndOfPage } from '../window/endOfPage.ts';
+import type { AuthIpcRuntime } from './signInRuntime.ts';
+import type { ChatOutcome, ChatRequest, TavrenChatClient } from './tavrenChat.ts';
+
+export type MakeChat = (jwt: string) => Pick<TavrenChatClient, 'send'>;
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export function registerChatChannel(
+  channels: Channels,
+  session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'getCurrentJwt'>,
+  makeChat: MakeChat,
+): void {
+  channels.handle(AUTH_IPC.tavrenChat, async ({ sender }, conversationId, text, mailContext) => {
+    // Right after a start, the last sign-in may not have been taken up yet.
+    if (session.getCurrentJwt() === null) await session.bootstrapSession();
+    const jwt = session.getCurrentJwt();
+    if (jwt === null) return { ok: false, reason: 'not_signed_in' };
+    const id = textOf(conversationId);
+    const channel = `tavren:chat:delta:${id}:${randomUUID()}`;
+    const toolChannel = `tavren:chat:tool:${id}:${randomUUID()}`;
+    const follow = () =>
+      pushAnswer(sender, channel, makeChat(jwt), {
+        conversationId: id,
+        text: textOf(text),
+        mailContext: isRecord(mailContext) ? mailContext : null,
+        onToolCall: (tool, args) => sender.send(toolChannel, { tool, args }),
+      });
+    // The page listens once it has this answer.
+    setImmediate(() => void follow());
+    return { ok: true, channel, toolChannel };
+  });
+}
+
+async function pushAnswer(
+  page: PageContents,
+  channel: string,
+  chat: ReturnType<MakeChat>,
+  request: Omit<ChatRequest, 'onDelta' | 'signal'>,
+): Promise<void> {
+  const over = new AbortController();
+  const stopWatching = onEndOfPage(page, () => over.abort());
+  let outcome: ChatOutcome;
+  try {
+    outcome = await chat.send({ ...request, signal: over.signal, onDelta: (text) => page.send(channel, text) });
+  } catch (error) {
+    outcome = { ok: false, reason: failureText(error, 'stream_error') };
+  }
+  stopWatching();
+  // What its window shows by now has asked for nothing.
+  if (!over.signal.aborted) page.send(`${channel}:done`, outcome);
+}
