@@ -41,7 +41,7 @@ export function createAccountChanges(
       await pause();
     }
     await onMoved(accountId, newId ?? undefined);
-    accountMail.end(accountId);
+    accountMail.end(change);
   }
 
   async function tidy(): Promise<void> {

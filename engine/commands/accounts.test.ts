@@ -7,7 +7,8 @@ import type { Engine } from '../types.ts';
 import { createAccountFamily } from './accounts.ts';
 
 const startFamily = (accountMail: Partial<AccountMail>) => {
-  const store = { accountMail: { noted: () => [], ...accountMail } };
+  const here = { noted: () => [], isExpecting: () => false, isGone: () => false };
+  const store = { accountMail: { ...here, ...accountMail } };
   const checkpoints = { run: async () => {}, settled: async () => {} };
   return createAccountFamily({
     store,

@@ -22,6 +22,8 @@ const NOTED_ANSWER_MS = 20_000;
 export function createAccountFamily(engine: Engine): { accounts: Accounts; family: CommandFamily } {
   const { store, emit } = engine;
   const sessions = new Map<string, RunningSession>();
+  /** Those that are to get the mail of another account, which goes on reading their mailbox until then. */
+  const waiting = new Map<string, AccountConfig>();
   const startListeners = new Set<(session: AccountSession) => void>();
   const moveListeners = new Set<(from: string, to: string | undefined) => Promise<void> | void>();
   const serverListeners = new Set<(accountId: string) => void>();
@@ -84,17 +86,41 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
     for (const listener of startListeners) listener(session);
   }
 
-  const add = (config: AccountConfig, tokens?: MailTokens) =>
-    inTurn([config.account_id], async () => {
-      const isKnown = sessions.has(config.account_id);
-      await stop(config.account_id);
+  const announce = (config: AccountConfig, state: 'added' | 'updated') =>
+    emit({ event: 'account_state', account_id: config.account_id, state: { state, summary: summaryOf(config) } });
+
+  /** Answers why the account does not run. `takesOver` is null after a sign-in for its own sake. */
+  const add = (config: AccountConfig, tokens?: MailTokens, takesOver?: string | null) => {
+    const accountId = config.account_id;
+    return inTurn(takesOver ? [accountId, takesOver] : [accountId], async () => {
+      if (store.accountMail.isGone(accountId)) return 'refused: another account has this mailbox now';
+      const isKnown = sessions.has(accountId);
+      const isHere = (id: string) => sessions.has(id) || store.accountMail.hasMail(id);
+      if (takesOver === null) store.accountMail.expectNothing(accountId);
+      else if (takesOver !== undefined && isHere(takesOver) && !isHere(accountId)) {
+        store.accountMail.expect(takesOver, accountId);
+      }
+      if (store.accountMail.isExpecting(accountId)) {
+        waiting.set(accountId, config);
+        return undefined;
+      }
+      waiting.delete(accountId);
+      await stop(accountId);
       start(config, tokens);
-      emit({
-        event: 'account_state',
-        account_id: config.account_id,
-        state: { state: isKnown ? 'updated' : 'added', summary: summaryOf(config) },
-      });
+      announce(config, isKnown ? 'updated' : 'added');
+      return undefined;
     });
+  };
+
+  /** They have their mail, or nobody is left who could give it. */
+  function startWaiting(): void {
+    for (const [accountId, config] of waiting) {
+      if (store.accountMail.isExpecting(accountId)) continue;
+      waiting.delete(accountId);
+      start(config);
+      announce(config, 'added');
+    }
+  }
 
   const family: CommandFamily = {
     handlers: {
@@ -105,17 +131,17 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         const fault = configFault(config);
         if (fault) return taskResult(request_id, fault);
         // Its earlier mail may still be going away. It is added after that, and must not pass for refused.
-        await Promise.race([add(config), sleep(NOTED_ANSWER_MS, undefined, { ref: false })]);
-        return taskResult(request_id);
+        const refusal = await Promise.race([add(config), sleep(NOTED_ANSWER_MS, undefined, { ref: false })]);
+        return taskResult(request_id, refusal);
       },
 
-      async begin_standalone_oauth({ request_id, config: given }) {
+      async begin_standalone_oauth({ request_id, config: given, takes_over: takesOver = null }) {
         const config = withProviderServers(given);
         const fault = configFault(config);
         if (fault) return taskResult(request_id, fault);
         const tokens = await signIns.begin(config, (url) => emit({ event: 'oauth_authorize_url', request_id, url }));
-        await add(config, tokens);
-        return taskResult(request_id);
+        const refusal = await add(config, tokens, takesOver);
+        return taskResult(request_id, refusal);
       },
 
       async test_account({ request_id, config: given }) {
@@ -144,10 +170,14 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         return answerNoted(request_id, (onNoted) =>
           inTurn([account_id], async () => {
             await stop(account_id);
-            store.accountMail.note(account_id, null);
-            onNoted();
-            await changes.finish([account_id]);
-            await changes.tidy();
+            waiting.delete(account_id);
+            if (!store.accountMail.isGone(account_id)) {
+              store.accountMail.note(account_id, null);
+              onNoted();
+              await changes.finish([account_id]);
+              startWaiting();
+              await changes.tidy();
+            }
             // Who hears this may end the program at once.
             emit({ event: 'account_state', account_id, state: { state: 'removed' } });
           }),
@@ -168,8 +198,10 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
             }
             onNoted();
             await changes.finish([from, to]);
+            signIns.forget(from);
             void changes.tidy();
             if (target) start(target);
+            startWaiting();
           }),
         ),
 

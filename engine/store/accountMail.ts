@@ -3,6 +3,7 @@
  * each step of an iteration is one short transaction, and in between there is time for everybody else. It is noted
  * first and stays noted until its end: what was interrupted goes on when it is begun again.
  */
+import { isPlatformShapedAccountId } from '../../src/engine/accounts.ts';
 import { IS_MORE_THAN_LEARNED } from './contacts.ts';
 import { countedKeys } from './conversations.ts';
 import type { KeyedDatabase } from './open.ts';
@@ -68,7 +69,7 @@ export type AccountMail = ReturnType<typeof createAccountMail>;
 
 /** Calls back when mailboxes have gone or changed their account. */
 export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChanged: () => void) {
-  const setStage = (accountId: string, stage: AccountChange['stage']) =>
+  const setStage = (accountId: string, stage: AccountChange['stage'] | 'gone') =>
     sql('UPDATE account_change SET stage = ? WHERE account_id = ?').run(stage, accountId);
 
   const countThreads = (accountId: string) =>
@@ -181,27 +182,52 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
     sql('DELETE FROM thread_counts WHERE account_id = ?').run(from);
   }
 
+  const save = (accountId: string, newId: string | null, stage: string) =>
+    sql('INSERT OR REPLACE INTO account_change (account_id, new_id, stage) VALUES (?, ?, ?)').run(
+      accountId,
+      newId,
+      stage,
+    );
+
   return {
     note(accountId: string, newId: string | null): void {
-      sql(`INSERT OR REPLACE INTO account_change (account_id, new_id, stage) VALUES (?, ?, 'noted')`).run(
-        accountId,
-        newId,
-      );
+      save(accountId, newId, 'noted');
+      if (newId !== null) return;
+      // Whoever handed its mailbox over to this one may have it back.
+      sql(`DELETE FROM account_change WHERE new_id = ? AND stage IN ('expected', 'gone')`).run(accountId);
     },
 
     noted: () =>
-      sql('SELECT account_id AS accountId, new_id AS newId, stage FROM account_change').all() as AccountChange[],
+      sql(
+        `SELECT account_id AS accountId, new_id AS newId, stage FROM account_change
+         WHERE stage NOT IN ('expected', 'gone')`,
+      ).all() as AccountChange[],
+
+    hasMail: (accountId: string): boolean => nextThread(accountId) !== undefined,
+
+    /** The mail of an account will go on under another id, which reads nothing until then. */
+    expect: (accountId: string, newId: string): void => void save(accountId, newId, 'expected'),
+
+    expectNothing: (newId: string): void =>
+      void sql(`DELETE FROM account_change WHERE new_id = ? AND stage = 'expected'`).run(newId),
+
+    isExpecting: (newId: string): boolean =>
+      sql(`SELECT 1 FROM account_change WHERE new_id = ? AND stage = 'expected'`).get(newId) !== undefined,
+
+    /** Whether the mailbox is another account's now. */
+    isGone: (accountId: string): boolean =>
+      sql(`SELECT 1 FROM account_change WHERE account_id = ? AND stage = 'gone'`).get(accountId) !== undefined,
 
     remove,
 
     carryOut: ({ accountId, newId, stage }: AccountChange): Generator<string[]> =>
       newId === null ? remove(accountId) : move(accountId, newId, stage === 'moving'),
 
-    /** What is left to tidy needs no name. */
-    end(accountId: string): void {
-      sql(
-        `UPDATE OR REPLACE account_change SET account_id = '', new_id = NULL, stage = 'moved' WHERE account_id = ?`,
-      ).run(accountId);
+    /** What is left to tidy needs no name. One that is linked in the cloud will be announced again, and keeps its own. */
+    end({ accountId, newId }: AccountChange): void {
+      save('', null, 'moved');
+      if (newId !== null && isPlatformShapedAccountId(accountId)) setStage(accountId, 'gone');
+      else sql('DELETE FROM account_change WHERE account_id = ?').run(accountId);
     },
 
     /** Until then the search index keeps words of removed mail, and the file its room. */

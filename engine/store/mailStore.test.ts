@@ -50,7 +50,7 @@ function carryOut({ accountMail }: MailStore, accountId: string, newId: string |
   for (let change = next(); change; change = next()) {
     let slices = 0;
     for (const _ of accountMail.carryOut(change)) if (++slices > slicesARun) break;
-    if (slices <= slicesARun) accountMail.end(accountId);
+    if (slices <= slicesARun) accountMail.end(change);
   }
   for (const _ of accountMail.tidy());
 }

@@ -57,7 +57,8 @@ interface CommandFields {
   remove_account: { account_id: AccountId };
   rekey_account: { from_account_id: AccountId; to_account_id: AccountId };
   list_accounts: object;
-  begin_standalone_oauth: { config: AccountConfig };
+  /** With `takes_over`, the account reads nothing before `rekey_account` has given it the mail of that one. */
+  begin_standalone_oauth: { config: AccountConfig; takes_over?: AccountId };
   provide_token: { account_id: AccountId; token: string | null; error: string | null };
   provide_stored_oauth_tokens: { account_id: AccountId; tokens: OAuthTokensWire | null; read_error: boolean };
   probe_store_write: object;

@@ -191,7 +191,12 @@ interface Pushes {
   mail_erased: object;
   account_state: {
     account_id: AccountId;
-    state: { state: 'added' | 'updated' | 'removed'; summary?: AccountSummary };
+    state: {
+      state: 'added' | 'updated' | 'removed';
+      summary?: AccountSummary;
+      /** By the main process: the mailbox goes on as this account. */
+      moved_to?: AccountId;
+    };
   };
   sync_status: {
     account_id: AccountId;

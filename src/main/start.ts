@@ -21,7 +21,7 @@ import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
 import { createCloudFiles } from './cloudMail/cloudFiles.ts';
 import { createCloudMail } from './cloudMail/cloudMail.ts';
 import { createPlatformMailClient } from './cloudMail/platformMailClient.ts';
-import { fetchBrokeredToken } from './cloudAccounts/tokenBridge.ts';
+import { fetchBrokeredToken, revokeBrokeredAccess } from './cloudAccounts/tokenBridge.ts';
 import { decideRendererPermission } from './channels/permissions.ts';
 import { installIpcSenderGuard, isTrustedIpcSender } from './channels/senderGuard.ts';
 import { registerCrashReportingChannels } from './crashReporting/channels.ts';
@@ -188,7 +188,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'erase of local mail', run: () => app.mailErase.settled() },
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
-    { name: 'token bridges', run: () => app.cloudAccounts.stop() },
+    { name: 'token bridges', run: app.stopTokenBridges },
     { name: 'control plane' },
     { name: 'agent access' },
     { name: 'push relay', run: () => app.pushRelay.stop() },
@@ -309,24 +309,31 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     session: { ...cloud.runtime, isSignedOut: cloud.isSignedOut },
     supervisor: engine.supervisor,
     onReturn: (listener) => desktop.on('focus', listener),
-    publish: enginePushes.pushEngineEventToRenderer,
-    forgetLastSynced: (accountId) => accounts.inventory.forgetLastSynced(accountId),
+    publish(event) {
+      cloudMail.observe(event);
+      enginePushes.pushEngineEventToRenderer(event);
+    },
+    forgetTraces: (accountId) => accounts.forgetTraces(accountId),
     broadcastAccountRoutesChanged,
+    isBeingMoved: (accountId) => accounts.isBeingMoved(accountId),
   });
   const accounts = createMailAccounts({
     cloudAccounts,
+    revokeCloudAccess: (accountId) => revokeBrokeredAccess(accountId, cloud.api),
     providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
     desktop,
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
+    moveDrafts: (from, to) => drafts.moveAccount(from, to),
     forgetPictures: pictures.clear,
     replayCalendars: calendars.replay,
     calendarSignIns: calendars.signInFile,
     pruneEmbeddings: (accountId) => semanticSearch.pruneAccountEmbeddings(accountId),
     letters: {
       isAnyLeaving: letters.isAnyConfirmed,
+      isAnyWaiting: (accountId) => outbox.isAnyWaiting(accountId),
       forgetWaiting: (accountId) => outbox.forgetAccount(accountId),
     },
   });
@@ -592,6 +599,13 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     startTokenBridges(): void {
       accounts.signIns.start();
       cloudAccounts.start();
+      cloud.runtime.onJwtChange((jwt) => {
+        if (jwt !== null) accounts.signedIn();
+      });
+    },
+    stopTokenBridges(): void {
+      accounts.stop();
+      cloudAccounts.stop();
     },
     stopLogs: () => stopLogs(),
 

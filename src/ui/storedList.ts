@@ -48,11 +48,23 @@ export function clearList(key: string, storage: ListStorage | undefined): void {
   }
 }
 
-/** Deletes what is stored under a name and an account, with or without a folder. */
-export function clearAccount(accountId: string, storage: ListStorage | undefined): void {
-  for (const key of Object.keys(storage ?? {})) {
+/** What is stored under a name and an account, with or without a folder. */
+function keysOfAccount(accountId: string, storage: ListStorage | undefined): string[] {
+  return Object.keys(storage ?? {}).filter((key) => {
     const [, owner = ''] = /^tavren\.classic\.\w+\.(.+)$/s.exec(key) ?? [];
-    if (owner === accountId || owner.startsWith(`${accountId}::`)) clearList(key, storage);
+    return owner === accountId || owner.startsWith(`${accountId}::`);
+  });
+}
+
+export function clearAccount(accountId: string, storage: ListStorage | undefined): void {
+  for (const key of keysOfAccount(accountId, storage)) clearList(key, storage);
+}
+
+/** The mailbox goes on as another account, which keeps what it has itself. */
+export function copyAccount(from: string, to: string, storage: ListStorage | undefined): void {
+  for (const key of keysOfAccount(from, storage)) {
+    const copy = key.replace(from, () => to);
+    if (readText(copy, storage) === null) writeText(copy, readText(key, storage) ?? '', storage);
   }
 }
 

@@ -125,6 +125,8 @@ export interface AccountInventoryPorts {
   exclusions?: PlatformExclusions;
   /** Whether the account was removed and only the engine may still hold it. */
   isBeingRemoved?(accountId: AccountId): boolean;
+  /** Whether the mailbox is still listed under the account of the cloud that it is taken over from. */
+  isArriving?(accountId: AccountId): boolean;
   /** Forgets what else is kept about a mailbox of the cloud once it is hidden. */
   onExcluded?(platformId: AccountId): void;
   longestReadMs?: number;
@@ -233,7 +235,10 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         !isPlatformShapedAccountId(id) || fromPlatform.some((row) => row.account_id === id);
       const accounts = unionInventoryRows([
         { source: 'native', rows: native },
-        { source: 'standalone', rows: (onDevice ?? []).filter((row) => !nativeIds.includes(row.account_id)) },
+        {
+          source: 'standalone',
+          rows: (onDevice ?? []).filter(({ account_id: id }) => !nativeIds.includes(id) && !ports.isArriving?.(id)),
+        },
         { source: 'engine', rows: fromEngine.filter((row) => isListed(row) && !isExcluded(row)) },
         { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
       ]).map(syncTimes.stamp);

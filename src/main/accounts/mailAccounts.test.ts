@@ -66,10 +66,11 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     supervisor,
     publish: (event) => published.push(event.event === 'error' ? event.message : ''),
     forgetDrafts: async (accountId) => void withoutDrafts.push(accountId),
+    moveDrafts: async () => {},
     async forgetPictures() {
       withoutPictures++;
     },
-    letters: { isAnyLeaving: () => false, forgetWaiting: () => {} },
+    letters: { isAnyLeaving: () => false, isAnyWaiting: () => false, forgetWaiting: () => {} },
   });
   const isIdle = () => events.some((event) => event.event === 'sync_status' && event.state.state === 'idle');
   accounts.registerChannels(desktop.channels);

@@ -26,6 +26,7 @@ import { installLiveContactsHandler } from './contacts.ts';
 import { AccountCredentialStore } from './credentialStore.ts';
 import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
+import { createMoveOntoDevice, type MoveOntoDevicePorts } from './migration/moveOntoDevice.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
 import { buildImportEnginePort } from './mailImport.ts';
 import { createProviderSignIns } from './oauth/providerSignIns.ts';
@@ -50,22 +51,27 @@ export interface MailAccountsPorts {
   forgetDrafts(accountId: AccountId): Promise<void>;
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
   forgetPictures(): Promise<unknown>;
-  letters: RemovalPorts['letters'];
+  /** Gives the letters that were being written in one mailbox to another. */
+  moveDrafts(from: AccountId, to: AccountId): Promise<void>;
+  letters: RemovalPorts['letters'] & MoveOntoDevicePorts['letters'];
   /** Erases what the search by meaning has noted of the account's mail. */
   pruneEmbeddings?(accountId: AccountId): Promise<unknown>;
   replayCalendars?: AccountReplayPorts['replayCalendars'];
   /** Of the calendars, which are lost with the same key. */
   calendarSignIns?: SignInFile;
-  /** Absent without a cloud service, as is the next. */
+  /** Absent without a cloud service, as are the next two. */
   providerConnector?: ProviderConnector;
-  cloudAccounts?: Pick<CloudAccounts, 'exclusions' | 'forget' | 'isWished' | 'maySend' | 'source'>;
+  cloudAccounts?: Pick<CloudAccounts, 'exclusions' | 'forget' | 'isWished' | 'maySend' | 'refresh' | 'source'>;
+  /** Ends what the user had allowed the cloud at the provider. */
+  revokeCloudAccess?: MoveOntoDevicePorts['cloud']['revoke'];
 }
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
 export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
-  const { providerConnector, cloudAccounts, pruneEmbeddings, replayCalendars, calendarSignIns } = ports;
+  const { providerConnector, cloudAccounts, revokeCloudAccess, pruneEmbeddings, replayCalendars, calendarSignIns } =
+    ports;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -99,6 +105,15 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     ...signIns.files,
     ...(calendarSignIns ? [calendarSignIns] : []),
   ]);
+  const exclusions = cloudAccounts && {
+    list: () => cloudAccounts.exclusions.list(),
+    has: (platformId: AccountId) => cloudAccounts.exclusions.has(platformId),
+    add: (platformId: AccountId, replacedBy: AccountId) => cloudAccounts.exclusions.add(platformId, replacedBy),
+    releaseReplacedBy(accountId: AccountId): void {
+      move?.forgetReplacedBy(accountId);
+      cloudAccounts.exclusions.releaseReplacedBy(accountId);
+    },
+  };
   const inventory = createAccountInventory({
     store: native,
     signIns: signInFiles,
@@ -110,8 +125,9 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     ...(cloudAccounts && {
       platform: cloudAccounts.source,
       isPlatformVisible: cloudAccounts.isWished,
-      exclusions: cloudAccounts.exclusions,
+      exclusions: exclusions!,
       onExcluded: cloudAccounts.forget,
+      isArriving: (accountId: AccountId) => move?.isArriving(accountId) ?? false,
     }),
   });
   const isWritable = (accountId: unknown) => isWritableEngineAccount(accountId, { native, standalone });
@@ -133,7 +149,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       },
     },
     ...(pruneEmbeddings && { pruner: { pruneAccount: pruneEmbeddings } }),
-    ...(cloudAccounts && { exclusions: cloudAccounts.exclusions }),
+    ...(exclusions && { exclusions }),
     pending,
     letters,
     forgetChoices(accountId) {
@@ -146,8 +162,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       sendAs.delete(accountId);
       settings.delete(activeViewKey(accountId));
       railMap.remove(accountId);
-      clearAttachmentCacheAccount(userData, accountId);
-      void forgetPictures();
+      forgetTraces(accountId);
       forgetDrafts(accountId).catch((error: unknown) => {
         warn(`[tavren-mail][accounts-remove] kept drafts stay on this device: ${failureText(error, 'unknown error')}`);
       });
@@ -156,6 +171,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       publish({ event: 'account_state', account_id: accountId, state: { state: 'removed' } }),
     reportIssue: (message) => warn(`[tavren-mail][accounts-remove] ${message}`),
   });
+  /** Of mail that the engine has held. */
+  function forgetTraces(accountId: AccountId): void {
+    clearAttachmentCacheAccount(userData, accountId);
+    void forgetPictures();
+  }
   /** The mailboxes that the present engine was told of. */
   const told = new Set<AccountId>();
   const engine: AccountsEnginePort = {
@@ -178,6 +198,33 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     env: process.env,
     warn,
   });
+  const move =
+    cloudAccounts &&
+    revokeCloudAccess &&
+    createMoveOntoDevice({
+      settings,
+      inventory,
+      identities: standalone,
+      signIns,
+      engine: commands,
+      cloud: { forget: cloudAccounts.forget, refresh: cloudAccounts.refresh, revoke: revokeCloudAccess },
+      letters,
+      async moveChoices(from, to) {
+        prefs.rekeyAccount(from, to);
+        userSettings.moveAccount(from, to);
+        notificationPrefs.moveAccount(from, to);
+        const view = settings.get(activeViewKey(from), undefined);
+        if (view !== undefined) settings.set(activeViewKey(to), view);
+        await ports.moveDrafts(from, to);
+      },
+      onHidden(platformId, standaloneId) {
+        sendAs.delete(platformId);
+        settings.delete(activeViewKey(platformId));
+        clearAttachmentCacheAccount(userData, platformId);
+        const state = { state: 'removed', moved_to: standaloneId } as const;
+        publish({ event: 'account_state', account_id: platformId, state });
+      },
+    });
   const accounts = createAccounts({ store: native, engine, commands, inventory });
   const ids = (): AccountId[] => [
     ...native.list().map(({ account_id }) => account_id),
@@ -249,6 +296,16 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     },
     prefs,
     signIns,
+    /** Whether the mail of a mailbox in the cloud is just going over to an account on this device. */
+    isBeingMoved: (accountId: AccountId): boolean => move?.isBeingMoved(accountId) ?? false,
+    /** The cloud can be asked from now on. */
+    signedIn: (): void => move?.signedIn(),
+    stop: (): void => move?.stop(),
+    /** For a mailbox of the cloud whose mail is not on this computer any more. */
+    forgetTraces(accountId: AccountId): void {
+      inventory.forgetLastSynced(accountId);
+      forgetTraces(accountId);
+    },
     /** Once their mail is erased here: each is then read from its beginning again. */
     forgetSyncTimes(): void {
       [...inventory.knownIds()].filter(isWritable).forEach(inventory.forgetLastSynced);
@@ -259,6 +316,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       for (const { account_id: accountId } of native.list()) told.add(accountId);
       void removal.finishPending();
       replayAccounts();
+      move?.engineStarted();
     },
     registerChannels(channels: Channels): void {
       registerAccountsIpc(channels, {
@@ -289,6 +347,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         },
         prefs,
         routes,
+        ...(move && { migration: move.controller }),
         changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),
         mailImport: {
           engine: buildImportEnginePort(

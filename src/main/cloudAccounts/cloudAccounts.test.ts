@@ -79,7 +79,7 @@ function run(
     publish(event) {
       if (event.event === 'account_state') pushed.push(`${event.state.state} ${event.account_id}`);
     },
-    forgetLastSynced: () => {},
+    forgetTraces: () => {},
     broadcastAccountRoutesChanged: () => {},
     secondLookMs: 30,
   });

@@ -58,7 +58,8 @@ export interface CloudAccountsPorts {
   onReturn(listener: () => void): () => void;
   /** Shows an event of our own to the windows. */
   publish(event: EngineEvent): void;
-  forgetLastSynced(accountId: AccountId): void;
+  /** Deletes what else is kept here of its mail. */
+  forgetTraces(accountId: AccountId): void;
   /** Tells windows that a mailbox may be served by somebody else now. */
   broadcastAccountRoutesChanged(): void;
   /** Whether it is just moved onto this computer, and the engine must not begin it anew. */
@@ -227,7 +228,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       push: publish,
       onConfirmed(id) {
         forget(id);
-        ports.forgetLastSynced(id);
+        ports.forgetTraces(id);
         broadcastAccountRoutesChanged();
       },
       log: warn,
@@ -296,7 +297,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       async listResult(): Promise<PlatformListResult> {
         if (session.getCurrentJwt() === null) return NO_SIGN_IN;
         const looked = reading ?? refreshSoon({ isForNews: true });
-        if (!latestRead) await looked;
+        if (!latestRead?.ok) await looked;
         return latestRead ?? UNANSWERED;
       },
       known: shown,
@@ -324,7 +325,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     forget,
     /** The mail on this computer is gone, and comes anew. */
     forgetMail(): void {
-      for (const { id } of engineEntries()) railMap.note(id, { isRead: undefined });
+      for (const { id } of engineEntries()) {
+        railMap.note(id, { isRead: undefined });
+        ports.forgetTraces(id);
+      }
     },
 
     /** Runs after each start of the engine, which knows nothing then. */

@@ -48,7 +48,10 @@ export const parsePlatformRequestPermissionsRequest = (raw: unknown): PlatformRe
   PERMISSIONS.parse(raw);
 export const parsePlatformOpenAttachmentRequest = (raw: unknown): PlatformFileRequest => FILE.parse(raw);
 
-export function registerCloudMailChannels(channels: Channels, mail: Omit<CloudMail, 'registerChannels'>): void {
+export function registerCloudMailChannels(
+  channels: Channels,
+  mail: Omit<CloudMail, 'observe' | 'registerChannels'>,
+): void {
   const { platformListThreads, platformGetThreadMessages, platformTriage, platformRequestSend } = PLATFORM_READ_IPC;
   channels.handle(platformListThreads, (_event, input) => mail.listThreads(parsePlatformListThreadsRequest(input)));
   channels.handle(platformGetThreadMessages, (_event, input) =>

@@ -39,7 +39,14 @@ const row = (id: number, rest: object = {}) => ({
   ...rest,
 });
 
-function start({ routes = {}, threads = [] }: { routes?: FakeRoutes; threads?: ExampleThread[] } = {}) {
+interface Start {
+  routes?: FakeRoutes;
+  threads?: ExampleThread[];
+  /** SQL for what is odd about the store. */
+  change?: string;
+}
+
+function start({ routes = {}, threads = [], change = '' }: Start = {}) {
   const rights = { html: true, send: true, triage: true };
   const cloud = createFakeCloud({
     'GET /api/v1/providers': ok({
@@ -51,11 +58,10 @@ function start({ routes = {}, threads = [] }: { routes?: FakeRoutes; threads?: E
     ...routes,
   });
   const dbPath = join(folder, 'store.sqlite');
-  if (threads.length > 0)
-    writeExampleStore(
-      dbPath,
-      threads.map((thread) => ({ accountId: BOX, ...thread })),
-    ).close();
+  if (threads.length > 0) {
+    const inBox = threads.map((thread) => ({ accountId: BOX, ...thread }));
+    writeExampleStore(dbPath, inBox).exec(change).close();
+  }
   host = new LiveReaderHost({ env: {}, daemonDbPath: dbPath });
   const told: string[] = [];
   const opened: string[] = [];
@@ -142,6 +148,26 @@ test('a conversation is read by whoever has named it', async () => {
     [await textsOf('foreign'), await textsOf('platform:8::msg:42'), await textsOf('gone')],
     [[], [], []],
   );
+});
+
+test('files that the engine lacks come from the cloud’s own list, as far as that can be had', async () => {
+  const file = { id: 5, filename: 'deck.pdf', mime_type: 'application/pdf', size_bytes: 9 };
+  const { call, routes } = start({
+    threads: [{ id: 'deck' }],
+    change: 'UPDATE thread SET has_attachment = 1',
+    routes: {
+      'GET /api/v1/messages/42': ok(row(42, { message_id_header: '<deck-0@mail.example>', attachments: [file] })),
+    },
+  });
+  const read = async () => {
+    const [message] = (await call(platformGetThreadMessages, { accountId: BOX, threadId: 'deck' })) as MessageModel[];
+    return [message!.body_text, message!.attachments.map((one) => `${one.filename} ${one.attachment_id}`).join()];
+  };
+  assert.deepEqual(await read(), ['text of deck', `deck.pdf ${BOX}::msg:42::file:5`]);
+  routes['GET /api/v1/messages'] = 'ECONNRESET';
+  delete routes['GET /api/v1/messages?'];
+  delete routes['GET /api/v1/messages/42'];
+  assert.deepEqual(await read(), ['text of deck', '']);
 });
 
 test('what the engine has named is sorted at the cloud under its name there, found by its Message-ID', async () => {

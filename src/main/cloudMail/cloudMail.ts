@@ -9,6 +9,7 @@ import type {
   PlatformRequestPermissionsResult,
 } from '../../../bridge/cloud.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { EngineEvent } from '../../engine/events.ts';
 import { isSafeAuthorizeUrl } from '../accounts/oauth/authorizeUrl.ts';
 import type { MessageFiles } from '../attachments/messageFiles.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -40,10 +41,16 @@ export function createCloudMail(ports: CloudMailPorts) {
   const findTwin = createCloudTwins(cloud);
   /** Whose new mail the engine announces, and the cloud no more. */
   const announcedHere = new Set<AccountId>();
-  engine.onEvent((event) => {
+
+  /** Of the engine, and of the list of linked mailboxes. */
+  function observe(event: EngineEvent): void {
     if (event.event === 'delta') takeOver(event.account_id);
-    else if (event.event === 'account_state' && event.state.state === 'removed') announcedHere.delete(event.account_id);
-  });
+    else if (event.event === 'account_state' && event.state.state === 'removed') {
+      announcedHere.delete(event.account_id);
+      notifications.forgetReadThrough(event.account_id);
+    }
+  }
+  engine.onEvent(observe);
 
   function takeOver(accountId: AccountId): void {
     if (announcedHere.has(accountId) || !accountId.startsWith('platform:')) return;
@@ -91,6 +98,7 @@ export function createCloudMail(ports: CloudMailPorts) {
 
   return {
     ...service,
+    observe,
     registerChannels(channels: Channels): void {
       registerCloudMailChannels(channels, service);
     },

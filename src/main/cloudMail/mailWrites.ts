@@ -41,12 +41,12 @@ export function createMailWrites({
       if (messageId === null) return refusal('bad_thread_id');
 
       const found = await mailboxes.findAnew(accountId);
-      if (!found.ok) return refusal('account_unresolved', { detail: found.reason });
+      if (!found.ok) return refusal('account_unresolved', { ...found, detail: found.reason });
       const { mailbox } = found;
       if (!isMailChannel(mailbox)) return refusal('account_unresolved');
       if (!mailbox.capabilities.triage) return refusal('triage_not_advertised');
       const read = await api.get(messagePath(messageId));
-      if (!read.ok) return refusal('message_read_failed', { detail: read.reason });
+      if (!read.ok) return refusal('message_read_failed', { ...read, detail: read.reason });
       const message = parseMessage(read.data);
       if (!message) return refusal('message_not_found');
       if (!ownedBy(message, mailbox)) return refusal('ownership_mismatch');

@@ -2,6 +2,7 @@
  * Says who answers when a page reads a mailbox that is linked in the cloud: the store of this computer as soon as the engine
  * has read the mailbox once, and until then the cloud. A mailbox that cannot be read is a failure, and no empty one.
  */
+import { setTimeout as wait } from 'node:timers/promises';
 import type {
   PlatformListThreadsRequest,
   PlatformThreadMessagesRequest,
@@ -36,6 +37,9 @@ export interface ReadRoutingPorts {
 }
 
 const STORE_PAGE = 100;
+/** The conversation is here, and waits no longer for the names of its files. */
+const LONGEST_MERGE_MS = 2000;
+const TOO_LATE = { ok: false } as const;
 const DAY_MS = 24 * 60 * 60_000;
 
 export function createReadRouting(ports: ReadRoutingPorts) {
@@ -101,7 +105,10 @@ export function createReadRouting(ports: ReadRoutingPorts) {
         return [];
       }
       if (decideThreadMessagesAttachmentFallback(messages, hint).kind === 'merge') {
-        const twin = await findTwin(accountId, messages);
+        const twin = await Promise.race([
+          findTwin(accountId, messages),
+          wait(LONGEST_MERGE_MS, TOO_LATE, { ref: false }),
+        ]);
         debug(
           `getThreadMessages ${threadId} → ${twin.ok ? 'engine+platform attach merge (' : 'engine (attach merge offline, '}${messages.length})`,
         );

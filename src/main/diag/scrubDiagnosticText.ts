@@ -4,10 +4,14 @@
  * The order matters: a web address goes first, and takes a token inside it along. Schemes and mailbox names are bounded,
  * because without a limit one long line could hold the process for seconds.
  */
-const REPLACEMENTS: [pattern: RegExp, replacement: string][] = [
-  [/\b[a-z][a-z0-9+.-]{0,127}:\/\/[^\s"']+/gi, '[url]'],
+type Replacement = [pattern: RegExp, replacement: string];
+const WEB_ADDRESS: Replacement = [/\b[a-z][a-z0-9+.-]{0,127}:\/\/[^\s"']+/gi, '[url]'];
+const MAIL_ADDRESS: Replacement = [
   // In mail links and folder names the sign between name and host is written as a number.
-  [/(?<![\p{L}\p{N}])[\p{L}\p{N}._%+-]{1,128}(?:@|%(?:25)?40)[\p{L}\p{N}.-]+\.\p{L}{2,}/giu, '[address]'],
+  /(?<![\p{L}\p{N}])[\p{L}\p{N}._%+-]{1,128}(?:@|%(?:25)?40)[\p{L}\p{N}.-]+\.\p{L}{2,}/giu,
+  '[address]',
+];
+const SECRETS: Replacement[] = [
   [/\bBearer\s+[a-z0-9._~+/=-]+/gi, 'Bearer [scrubbed]'],
   [/\bBasic\s+[A-Za-z0-9+/=]{8,}/g, 'Basic [scrubbed]'],
   [/\b(AUTH(?:ENTICATE)?\s+(?:PLAIN|LOGIN|XOAUTH2|OAUTHBEARER))\s+\S+/gi, '$1 [scrubbed]'],
@@ -23,6 +27,10 @@ const REPLACEMENTS: [pattern: RegExp, replacement: string][] = [
   [/\bre_[A-Za-z0-9_]{16,}/g, '[scrubbed]'],
 ];
 
-export function scrubDiagnosticText(raw: string): string {
-  return REPLACEMENTS.reduce((text, [pattern, replacement]) => text.replace(pattern, replacement), raw);
-}
+const scrub = (raw: string, replacements: readonly Replacement[]) =>
+  replacements.reduce((text, [pattern, replacement]) => text.replace(pattern, replacement), raw);
+
+export const scrubDiagnosticText = (raw: string): string => scrub(raw, [WEB_ADDRESS, MAIL_ADDRESS, ...SECRETS]);
+
+/** For what the user reads, whose own mail addresses are no secret. */
+export const scrubSecrets = (raw: string): string => scrub(raw, [WEB_ADDRESS, ...SECRETS]);

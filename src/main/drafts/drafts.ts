@@ -192,6 +192,13 @@ export function createDrafts(ports: DraftsPorts) {
       await kept.markSending(draftId).catch(failed('a send could not be marked'));
     },
 
+    /** The mailbox goes on as another account, and the letters that wait there for their writer. */
+    async moveAccount(from: AccountId, to: AccountId): Promise<void> {
+      const { drafts } = await kept.readAll();
+      const isLeft = (draft: ComposerDraftSnapshot) => draft.accountId === from && !isOpen(draft.draftId);
+      for (const draft of drafts.filter(isLeft)) await kept.keep({ ...draft, accountId: to });
+    },
+
     /** The mailbox was removed from this device, and its letters with it, but for those that somebody is writing. */
     async forgetAccount(accountId: AccountId): Promise<void> {
       const { drafts } = await kept.readAll();

@@ -14,6 +14,8 @@ export const COMMAND_REQUEST_TIMEOUT_MS: RequestTimeouts = {
   resolve_send_submission: 2 * 60 * 60 * 1000,
   // The user signs in meanwhile. Whoever waits hears at once that the engine has died.
   begin_standalone_oauth: 10 * 60 * 1000,
+  // Another change to one of the two accounts may have to end first. Whoever asks has a limit of their own.
+  rekey_account: 3 * 60 * 1000,
 };
 
 const PATIENT_MS = 10 * 60 * 1000;

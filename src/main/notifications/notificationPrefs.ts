@@ -39,6 +39,14 @@ export class NotificationPrefsStore {
     return this.set({ accountLevels: wanted === 'all' ? others : { ...others, [accountId]: wanted } });
   }
 
+  /** The mailbox goes on under another id. What is set for that one already stays. */
+  moveAccount(from: AccountId, to: AccountId): void {
+    const { accountLevels } = this.getAll();
+    if (!Object.hasOwn(accountLevels, from)) return;
+    const { [from]: level, ...others } = accountLevels;
+    this.set({ accountLevels: { [to]: level, ...others } });
+  }
+
   forgetAccount(accountId: AccountId): void {
     if (Object.hasOwn(this.getAll().accountLevels, accountId)) this.setAccountLevel(accountId, 'all');
   }

@@ -159,6 +159,7 @@ test('of lists that only the cloud reads, what is newer than all before is news,
     thread('spam', { last_message_at: at(11), labels: ['spam'] }),
     thread('sent', { last_message_at: at(11), labels: ['sent', { custom: 'IMPORTANT' }] }),
     thread('undated', { last_message_at: 'soon' }),
+    thread('read elsewhere', { last_message_at: at(11), unread_count: 0 }),
   ];
   assert.deepEqual(first.list('cloud', old, ...more), ['new']);
   assert.deepEqual([first.list('cloud', ...more), first.list('other', ...more), first.count()], [[], [], 1]);

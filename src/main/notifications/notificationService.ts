@@ -71,7 +71,9 @@ export class NotificationService {
 
   /** Takes a page of conversations of a mailbox that only the cloud reads. */
   handleReadThroughArrivals(accountId: AccountId, headers: readonly ThreadHeader[]): void {
-    const arrivals = this.#arrivals.observe(accountId, headers).filter((thread) => !isUnwanted(thread));
+    const newer = this.#arrivals.observe(accountId, headers);
+    // Another device may have shown it already.
+    const arrivals = newer.filter((thread) => thread.unread_count > 0 && !isUnwanted(thread));
     if (arrivals.length === 0) return;
     const heard = arrivals.filter((thread) => !isMutedThread(thread, this.#gates));
     this.#unread.addUnread(heard.map(({ thread_id }) => thread_id));
@@ -80,7 +82,7 @@ export class NotificationService {
     this.#announce(shouldNotifyArrivals(arrivals, prefs, this.#hour(), this.#gates), prefs);
   }
 
-  /** The engine reads the mailbox now, and tells of its new mail itself. */
+  /** The mailbox is gone, or the engine tells of its new mail now. */
   forgetReadThrough(accountId: AccountId): void {
     this.#arrivals.forget(accountId);
   }

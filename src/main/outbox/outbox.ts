@@ -268,6 +268,15 @@ export function createOutbox(ports: OutboxPorts) {
       });
     },
 
+    /** Whether a letter of the mailbox has yet to leave; true when nobody can say. */
+    isAnyWaiting(accountId: AccountId): boolean {
+      try {
+        return store.readRows().some((row) => row.accountId === accountId && !row.isOutdated);
+      } catch {
+        return true;
+      }
+    },
+
     /** The mailbox was removed from this device, and its letters with it. */
     forgetAccount(accountId: AccountId): void {
       attempt('letters of a removed mailbox stay in the outbox', () => {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { IPC } from '../../../bridge/channels.ts';
 import { firstRowsOf } from '../../data/readerPort.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import { registerThreadBodiesChannel } from '../engine/channels.ts';
@@ -123,7 +123,8 @@ export function createMailReader({
           ask(IPC.accountsList),
           ask(IPC.accountsGetDisplayNameOverrides),
         ]);
-        const ids = listed.map(({ account_id }) => account_id);
+        // The page reads the others by themselves.
+        const ids = listed.map(({ account_id }) => account_id).filter((id) => !isPlatformShapedAccountId(id));
         if (ids.length > 0) await ask(IPC.listThreads, firstRowsOf(ids));
       });
     },

@@ -111,6 +111,23 @@ export class SettingsStore {
     return this.getAll();
   }
 
+  /** The mailbox goes on under another id. What is set for that one already stays. */
+  moveAccount(from: AccountId, to: AccountId): void {
+    const { lastIdentity, accountColors, classicPrefs } = this.getAll();
+    const signatures = this.resolveSignatures();
+    const moved = <Value>({ [from]: value, ...others }: Readonly<Record<AccountId, Value>>) =>
+      ({ [to]: value, ...others }) as Record<AccountId, Value>;
+    if (from in signatures.accounts) this.setSignatures({ ...signatures, accounts: moved(signatures.accounts) });
+    if (from in lastIdentity) this.setLastIdentityMap(moved(lastIdentity));
+    if (from in accountColors) this.setAccountColors(moved(accountColors));
+    const { pinnedFolderKeys } = classicPrefs;
+    const isOfOld = (key: string) => key.startsWith(`${from}::`);
+    if (pinnedFolderKeys.some(isOfOld)) {
+      const keys = pinnedFolderKeys.map((key) => (isOfOld(key) ? to + key.slice(from.length) : key));
+      this.setClassicPrefs({ ...classicPrefs, pinnedFolderKeys: keys });
+    }
+  }
+
   /** Forgets what was set for a mailbox, for its address, and for the others that go with it. */
   forgetAccount(accountId: AccountId, otherAddresses: readonly string[] = []): void {
     const { signatures, lastIdentity, accountColors, classicPrefs } = this.getAll();

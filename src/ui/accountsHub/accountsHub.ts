@@ -78,6 +78,21 @@ function createAccountsHub(options: UseAccountsOptions) {
   });
   let overrides: DisplayNameOverrides = {};
   let isChosen = options.initialActiveAccountId !== undefined;
+
+  function setActive(accountId: AccountId): void {
+    const known = snapshot();
+    if (accountId === known.activeAccountId || !known.accounts.some((account) => account.accountId === accountId)) {
+      return;
+    }
+    isChosen = true;
+    set({ ...known, activeAccountId: accountId });
+  }
+
+  // Before the list below loses the account.
+  const stopFollowing = liveBridge?.onEngineEvent((event) => {
+    if (event.event !== 'account_state' || event.account_id !== snapshot().activeAccountId) return;
+    if (event.state.moved_to !== undefined) setActive(event.state.moved_to);
+  });
   const live = liveBridge && createLiveAccountStore(liveBridge, { overrides: () => overrides });
   const store = live ?? options.store ?? (demonstration ? demonstrationStore(demonstration) : null);
 
@@ -119,6 +134,7 @@ function createAccountsHub(options: UseAccountsOptions) {
   recolor();
 
   const endings = [
+    stopFollowing,
     settingsStore.subscribe(recolor),
     store?.subscribe(republishAccounts),
     live?.dispose,
@@ -141,14 +157,7 @@ function createAccountsHub(options: UseAccountsOptions) {
     dispose: () => endings.forEach((end) => end?.()),
     refresh: async () => live?.refresh(),
 
-    setActive(accountId: AccountId): void {
-      const known = snapshot();
-      if (accountId === known.activeAccountId || !known.accounts.some((account) => account.accountId === accountId)) {
-        return;
-      }
-      isChosen = true;
-      set({ ...known, activeAccountId: accountId });
-    },
+    setActive,
 
     async rename(accountId: AccountId, name: string): Promise<void> {
       if (!prefsBridge) throw new Error('Renaming isn’t available here.');

@@ -204,9 +204,9 @@ test('what this computer reads from a provider does not come again from the clou
     return { eventId, account, title: `${eventId} of the cloud`, startTime, endTime, ...rest };
   };
   const events = [inCloud('crane', 'Ann@mail.example'), inCloud('dentist', 'bo@mail.example')];
-  const { settle, titles } = open([record('crane at Google', 5, { account_id: 'platform:7' }), record('briefing', 6)], {
+  const { settle, titles } = open([record('crane at Google', 5, { account_id: 'acc:ann' }), record('briefing', 6)], {
     platformCalendar: async () => ({ ok: true, events }),
-    addressOf: (accountId) => (accountId === 'platform:7' ? 'ann@mail.example' : undefined),
+    addressOf: (accountId) => (accountId === 'acc:ann' ? 'ann@mail.example' : undefined),
   });
   await settle();
   assert.equal(titles(), 'crane at Google,briefing,dentist of the cloud');

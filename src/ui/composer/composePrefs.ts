@@ -103,6 +103,13 @@ export function writeAccountComposeFormat(
   }));
 }
 
+/** The mailbox goes on as another account, which keeps what was chosen there. */
+export function moveAccountComposeFormat(from: AccountId, to: AccountId, storage = pageStorage()): void {
+  const { format, source } = readAccountComposeFormat(from, storage);
+  if (source !== 'stored' || readAccountComposeFormat(to, storage).source === 'stored') return;
+  writeAccountComposeFormat(to, format, storage);
+}
+
 export function forgetAccountComposeFormat(accountId: AccountId, storage = pageStorage()): void {
   if (readAccountComposeFormat(accountId, storage).source !== 'stored') return;
   changePrefs(storage, (prefs) => {

@@ -2,6 +2,7 @@
  * The letters of this window. One of them can lie unfolded over the mail; the others stand folded below it, to be written on,
  * or on their way. Only one that is being sent keeps the next one waiting, until its outcome is known.
  */
+import type { AccountId } from '../../engine/accounts.ts';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { createStore } from '../createStore.ts';
@@ -363,6 +364,14 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       else if (current && canFold && host.isWritten()) release(current);
       if (host.considerIncoming(draftId, mode, coming, ports.typedAhead?.typed()) === 'adopt') show(letter);
       else ports.typedAhead?.refuse();
+    },
+
+    /** A mailbox goes on as another account, and what is being written there leaves from that one. */
+    followMailbox(from: AccountId, to: AccountId): void {
+      for (const { session } of snapshot().letters) {
+        const { accountId, isHeld, draft } = session.snapshot();
+        if (accountId === from && !isHeld) session.chooseSender(to, draft.fromAddress);
+      }
     },
 
     /** For a letter that was begun in another window. */

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { KEEP_AGAIN_EVENT, type KeepAgainEvent } from '../../../bridge/compose.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { onMailboxRemoved } from '../bridge/mailboxRemovals.ts';
 import { LAST_SAVE_EVENT, type LastSave } from '../../shared/compose/lastSave.ts';
 import type { MailTasks } from '../mailTasks.ts';
 import { settingsStore, useSettings } from '../settingsStore.ts';
@@ -71,6 +72,10 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   });
   useEffect(() => desk.know(facts), [desk, facts]);
   useEffect(() => getBridge().compose.onDraftNews(desk.hear), [desk]);
+  useEffect(
+    () => onMailboxRemoved((accountId, movedTo) => movedTo !== undefined && desk.followMailbox(accountId, movedTo)),
+    [desk],
+  );
   useEffect(() => {
     const keep = () => desk.keepLastWords();
     const askToStay = (event: Event) => (desk.isHolding() || desk.hasUnsaved()) && event.preventDefault();

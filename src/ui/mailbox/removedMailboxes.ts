@@ -1,12 +1,16 @@
 /** What this window remembers of a mailbox goes with it: whom it points out, what it pins and mutes, how it is listed. */
 import { onMailboxRemoved } from '../bridge/mailboxRemovals.ts';
-import { forgetAccountComposeFormat } from '../composer/composePrefs.ts';
+import { forgetAccountComposeFormat, moveAccountComposeFormat } from '../composer/composePrefs.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { createDisclosures } from './folders/disclosures.ts';
 import { memoryOfPage } from './threadList/listPrefs.ts';
 
 export const forgetRemovedMailboxes = (): (() => void) =>
-  onMailboxRemoved((accountId) => {
+  onMailboxRemoved((accountId, movedTo) => {
+    if (movedTo !== undefined) {
+      memoryOfPage().moveAccount(accountId, movedTo);
+      moveAccountComposeFormat(accountId, movedTo);
+    }
     memoryOfPage().forgetAccount(accountId);
     createDisclosures().forgetAccount(accountId);
     forgetAccountComposeFormat(accountId);

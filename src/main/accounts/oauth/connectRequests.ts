@@ -8,7 +8,7 @@ import {
   type StandaloneCapability,
 } from '../../../../bridge/accounts.ts';
 import { isFilledText, isOneOf } from '../../../../bridge/values.ts';
-import type { OAuthProvider } from '../../../engine/accounts.ts';
+import type { AccountId, OAuthProvider } from '../../../engine/accounts.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import { table } from '../../schemas.ts';
 import type { StandaloneAccountRecord } from '../standaloneStore.ts';
@@ -21,6 +21,8 @@ export interface StandaloneConnectRequest {
   mailboxAddress?: string | undefined;
   capabilities?: StandaloneCapability[] | undefined;
   loginHint: string;
+  /** The mailbox is another account's until now, whose mail the new one gets before it reads any itself. */
+  takesOver?: AccountId | undefined;
 }
 
 const PROVIDERS: readonly OAuthProvider[] = ['m365', 'google'];

@@ -33,7 +33,10 @@ export interface ConsentPorts {
   consentWindowMs?: number;
 }
 
-export type ConsentIdentity = StandaloneIdentity & { capabilities?: StandaloneCapability[] | undefined };
+export type ConsentIdentity = StandaloneIdentity & {
+  capabilities?: StandaloneCapability[] | undefined;
+  takesOver?: AccountId | undefined;
+};
 
 export async function connectStandalone(
   provider: OAuthProvider,
@@ -51,7 +54,7 @@ export async function connectStandalone(
   });
 
   if (!isMailboxAddress(identity.email.trim())) return refusal('invalid_request', 'This is no mail address.');
-  const { capabilities } = identity;
+  const { capabilities, takesOver } = identity;
   const client = readConfig(provider, { sharedMailbox: isSharedMailbox(identity), capabilities });
   if (!client) return refusal('not_configured');
   if (signal?.aborted) return refusal('cancelled');
@@ -103,7 +106,8 @@ export async function connectStandalone(
       if (event.event === 'task_result' && event.request_id === requestId) judge(event);
     }
 
-    engine.sendCommand({ command: 'begin_standalone_oauth', request_id: requestId, config }).then(
+    const begin = { command: 'begin_standalone_oauth', request_id: requestId, config } as const;
+    engine.sendCommand(takesOver === undefined ? begin : { ...begin, takes_over: takesOver }).then(
       (reply) => {
         if (reply.event === 'task_result') judge(reply);
         else answer(refusal('engine_unavailable', unexpectedAnswer(reply)));

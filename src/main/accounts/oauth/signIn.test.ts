@@ -86,8 +86,9 @@ function open(userData = mkdtempSync(join(tmpdir(), 'sign-in-'))) {
     supervisor: supervisor as unknown as EngineSupervisor,
     publish: (event) => published.push(event),
     forgetDrafts: async () => {},
+    moveDrafts: async () => {},
     forgetPictures: async () => {},
-    letters: { isAnyLeaving: () => false, forgetWaiting: () => {} },
+    letters: { isAnyLeaving: () => false, isAnyWaiting: () => false, forgetWaiting: () => {} },
   });
   accounts.registerChannels(desktop.channels);
   accounts.signIns.start();

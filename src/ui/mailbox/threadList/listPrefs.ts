@@ -4,7 +4,7 @@ import type { ThreadListSort } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
-import { clearAccount, pageStorage } from '../../storedList.ts';
+import { clearAccount, copyAccount, pageStorage } from '../../storedList.ts';
 import type { ListQuery } from '../data/useFeeds.ts';
 import { readFolderSort, writeFolderSort } from '../triage/folderSort.ts';
 import type { DeviceMark } from '../triage/mailActions.ts';
@@ -113,6 +113,11 @@ export function createListMemory() {
     mark(threads: readonly MarkedThread[], mark: DeviceMark, isOn: boolean, folderKey: string): () => void {
       const changed = turn(threads, mark, isOn, folderKey);
       return () => void turn(changed, mark, !isOn, folderKey);
+    },
+    moveAccount(from: AccountId, to: AccountId): void {
+      copyAccount(from, to, pageStorage());
+      for (const memory of Object.values(kept)) memory.forget(to);
+      this.forgetAccount(from);
     },
     forgetAccount(accountId: AccountId): void {
       clearAccount(accountId, pageStorage());
