@@ -310,6 +310,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
 
     /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */
     isOwned: (accountId: AccountId): boolean => rowOf(accountId) !== undefined,
+    addressOf: (accountId: AccountId): string | undefined => rowOf(accountId)?.email,
     /** Whether its mail is read from the store of this computer, where all of it has been once. */
     isServedHere(accountId: AccountId): boolean {
       const entry = railMap.get(accountId);
