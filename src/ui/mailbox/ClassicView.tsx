@@ -23,6 +23,7 @@ import { IconButton } from '../design/Button.tsx';
 import type { CommandSink } from '../mailTasks.ts';
 import { useSettings } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
+import { isPlatformAccountId } from './accountLoad.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
@@ -272,14 +273,24 @@ export async function openFound(mailbox: Mailbox, threadId: string, messageId?: 
 /** The first conversation is open from the start, and nobody has read it for that. */
 function useFirstConversation({ listed, state, openRow }: Mailbox): void {
   useEffect(() => {
+    let frame = 0;
     const open = () => {
+      const [first] = listed.snapshot().shown;
+      if (first && !state.snapshot().open) openRow(first, false);
+    };
+    const begin = () => {
       const [first] = listed.snapshot().shown;
       if (!first) return;
       stop();
-      if (!state.snapshot().open) openRow(first, false);
+      // The cloud takes its time over the letter, and the list need not wait for an empty pane.
+      if (isPlatformAccountId(first.accountId)) frame = requestAnimationFrame(() => setTimeout(open));
+      else open();
     };
-    const stop = listed.subscribe(open);
-    open();
-    return stop;
+    const stop = listed.subscribe(begin);
+    begin();
+    return () => {
+      stop();
+      cancelAnimationFrame(frame);
+    };
   }, [listed, state, openRow]);
 }
