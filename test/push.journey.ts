@@ -12,6 +12,8 @@ import { until } from '../tools/until.ts';
 
 const GOOGLE = 'alice@gmail.com';
 const MICROSOFT = 'bob@contoso.com';
+/** Linked in the cloud alone. */
+const LINKED = 'carol@gmail.com';
 /** By itself the engine looks at all folders once a minute. */
 const SOON_MS = 25_000;
 
@@ -49,12 +51,12 @@ async function isHere(subject: string): Promise<boolean> {
 }
 
 const letter = (subject: string) =>
-  `From: Bo <bo@two.example>\nTo: ${GOOGLE}\nSubject: ${subject}\nMessage-ID: <${subject}@two.example>\n\nHello`;
+  `From: Bo <bo@two.example>\nSubject: ${subject}\nMessage-ID: <${subject}@two.example>\n\nHello`;
 
 /** Outside of the Inbox, where no connection watches. */
-async function receiveAside(subject: string): Promise<void> {
-  await providers.google.mail.deliver('alice', letter(subject), { labels: ['Clients'] });
-  assert.equal(providers.cloud.pushRelay.tellOf(GOOGLE), 1);
+async function receiveAside(subject: string, mailbox = GOOGLE): Promise<void> {
+  await providers.google.mail.deliver(mailbox.split('@')[0]!, letter(subject), { labels: ['Clients'] });
+  assert.equal(providers.cloud.pushRelay.tellOf(mailbox), 1);
   await until(`${subject} is here`, () => isHere(subject), SOON_MS);
 }
 
@@ -73,16 +75,20 @@ test('mail that the cloud announces is here at once, its assistant answers, and 
     assert.ok(answer.ok, JSON.stringify(answer));
   }
   await application.until(`push['acc:${GOOGLE}']?.includes('sign in to Tavren to turn on push')`);
+  await application.evaluate('tavren.settings.set({ ingestionAutoPopulate: true })');
+  const { id } = await cloud.mailboxes.link('ann@tavren.example', 'google', LINKED);
   await application.evaluate(`tavren.auth.login('ann@tavren.example', 'correct horse')`);
-  const bothListen = `['${GOOGLE}', '${MICROSOFT}'].every((email) => push['acc:' + email] === 'push active')`;
-  await application.until(bothListen);
-  assert.deepEqual(pushRelay.registered.map(({ mailbox }) => mailbox).toSorted(), [GOOGLE, MICROSOFT]);
+  const accountIds = JSON.stringify([`acc:${GOOGLE}`, `acc:${MICROSOFT}`, `platform:${id}`]);
+  const allListen = `${accountIds}.every((id) => push[id] === 'push active')`;
+  await application.until(allListen);
+  assert.deepEqual(pushRelay.registered.map(({ mailbox }) => mailbox).toSorted(), [GOOGLE, MICROSOFT, LINKED]);
   await receiveAside('First');
+  await receiveAside('Linked', LINKED);
 
   pushRelay.refuseBearers();
   cloud.cutLines();
   await until('the engine listens with another key', () => pushRelay.bearerCount === 1);
-  await application.until(bothListen);
+  await application.until(allListen);
   await receiveAside('Second');
 
   cloud.chat.turns.push(['The ferry leaves ', { pauseMs: 500 }, 'at nine.']);

@@ -6,10 +6,9 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import type { EngineProcess } from '../../tools/engineProcess.ts';
-import { endEngineAmong, giveTokensOfCloud, startEngineAmong } from '../../tools/providers/engineAmong.ts';
+import { endEngineAmong, giveTokensOfCloud, linkAmong, startEngineAmong } from '../../tools/providers/engineAmong.ts';
 import { type Providers, startProviders } from '../../tools/providers/providers.ts';
 import { until } from '../../tools/until.ts';
-import { buildOAuthAccountConfig } from '../../src/main/accounts/rails.ts';
 import { openKeyed } from '../store/open.ts';
 
 const ANN = 'ann@tavren.example';
@@ -30,17 +29,8 @@ afterEach(async () => {
   providers.google.identity.behaviour.tokenSeconds = 3600;
 });
 
-/** Linked in the cloud, and given to the engine as the main process does. */
-async function open(provider: 'google' | 'm365', address: string): Promise<string> {
-  const { id } = await providers.cloud.mailboxes.link(ANN, provider, address);
-  const config = buildOAuthAccountConfig(
-    { account_id: `platform:${id}`, email: address, display_name: null },
-    provider,
-  );
-  const answer = await engine.ask({ command: 'add_account', config });
-  assert.equal(answer.event === 'task_result' && answer.error, null);
-  return config.account_id;
-}
+const open = async (provider: 'google' | 'm365', address: string): Promise<string> =>
+  (await linkAmong(providers, engine, ANN, provider, address)).account_id;
 
 function subjects(accountId: string): string[] {
   const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));

@@ -4,10 +4,14 @@ import { checkServerIdentity, type DetailedPeerCertificate } from 'node:tls';
 import { checkPins, TAVREN_API_PIN_SET } from '../../src/engine/apiPins.ts';
 
 /** Why this server is not the one that it says it is. */
-export function cloudIdentityFault(host: string, certificate: DetailedPeerCertificate): Error | undefined {
+export function cloudIdentityFault(
+  host: string,
+  certificate: DetailedPeerCertificate,
+  pinSet = TAVREN_API_PIN_SET,
+): Error | undefined {
   const fault = checkServerIdentity(host, certificate);
   if (fault) return fault;
-  const verdict = checkPins(TAVREN_API_PIN_SET, host, keysFrom(certificate), Date.now());
+  const verdict = checkPins(pinSet, host, keysFrom(certificate), Date.now());
   return verdict.kind === 'mismatch' && verdict.enforced ? new Error(verdict.reason) : undefined;
 }
 

@@ -123,8 +123,10 @@ test('a line that breaks or falls silent is taken up again, with pauses that gro
   const { listener } = site;
   give(BEARER);
   start('acc:a');
-  await until('a silent line is given up', () => streams.length === 1 && said.at(-1)?.startsWith('renewing'));
-  assert.equal(said[1], 'active: push active');
+  await until(
+    'a silent line is given up',
+    () => said.slice(-2).join() === 'active: push active,renewing: push renewing',
+  );
 
   site.listener = (_, response) => {
     bearers.push('');

@@ -50,7 +50,7 @@ export function listenToRelay(
     const connection = request(new URL(RELAY_EVENTS_PATH, origin), {
       agent: false,
       headers: { authorization: `Bearer ${bearer}`, accept: 'text/event-stream' },
-      checkServerIdentity: cloudIdentityFault,
+      checkServerIdentity: (host, certificate) => cloudIdentityFault(host, certificate),
       timeout: silentMs,
       signal,
     });

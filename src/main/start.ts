@@ -486,7 +486,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const sending = createSending({
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
-    describeAccount: (accountId) => calendars.nameOf(accountId) ?? accounts.addressOf(accountId),
+    describeAccount: (accountId) =>
+      calendars.nameOf(accountId) ?? cloudAccounts.addressOf(accountId) ?? accounts.addressOf(accountId),
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
@@ -510,7 +511,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     routeLink: links.route,
     mayClose,
     findDraft: drafts.kept.find,
-    hasAccount: accounts.isWritable,
+    hasAccount: (accountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId),
     publishTo: enginePushes.publishToComposer,
   });
 
@@ -698,7 +699,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         hasAccount: accounts.isWritable,
         letters,
         fillStagedFiles: stagedFiles.fill,
-        publishDispatchFailure: enginePushes.pushEngineEventToRenderer,
+        publishOutcome: enginePushes.pushEngineEventToRenderer,
       });
     },
     registerAccountsIpc: () => accounts.registerChannels(channels),

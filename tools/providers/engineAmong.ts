@@ -4,6 +4,7 @@ import { execFile } from 'node:child_process';
 import type { AccountConfig, OAuthDescriptor, OAuthProvider } from '../../src/engine/accounts.ts';
 import type { OAuthTokensWire } from '../../src/engine/commands.ts';
 import type { EngineEvent } from '../../src/engine/events.ts';
+import { buildOAuthAccountConfig } from '../../src/main/accounts/rails.ts';
 import { createCloudRequests } from '../../src/main/auth/cloudRequests.ts';
 import { createPlatformApiClient } from '../../src/main/auth/platformApiClient.ts';
 import { BrokeredTokenBridge } from '../../src/main/cloudAccounts/tokenBridge.ts';
@@ -57,6 +58,21 @@ export function giveTokensOfCloud(engine: EngineProcess, { cloud, cloudUrl }: Pr
     },
   };
   new BrokeredTokenBridge(port, createPlatformApiClient({ ask, getJwt, env: {}, log: () => {} })).start();
+}
+
+/** That person links a mailbox in the cloud, and the main process tells the engine of it. */
+export async function linkAmong(
+  { cloud }: Providers,
+  engine: EngineProcess,
+  person: string,
+  provider: OAuthProvider,
+  email: string,
+): Promise<AccountConfig> {
+  const { id } = await cloud.mailboxes.link(person, provider, email);
+  const config = buildOAuthAccountConfig({ account_id: `platform:${id}`, email, display_name: null }, provider);
+  const answer = await engine.ask({ command: 'add_account', config });
+  assert.deepEqual(answer.event === 'task_result' && answer.error, null);
+  return config;
 }
 
 export async function endEngineAmong(engine: EngineProcess | undefined): Promise<void> {

@@ -161,6 +161,19 @@ test('a start without the cloud has the mailboxes whose mail is here, and a toke
   assert.equal(next.accounts.source.known().length, 2);
 });
 
+test('whoever lists the mailboxes gets what is known, and what has changed in the cloud as news', async () => {
+  const { accounts, world, told } = await begin();
+  const before = world.cloud;
+  world.cloud = { ok: true, accounts: [GOOGLE, MICROSOFT, PROTON, row(4, 'google')] };
+  assert.equal(await accounts.source.listResult(), before);
+  const { windows, engine } = await told();
+  assert.deepEqual([windows.at(-1), engine], ['updated platform:4', ['add platform:4']]);
+  await accounts.source.listResult();
+  assert.deepEqual(await told(), QUIET);
+  world.cloud = new Promise(() => {});
+  assert.equal((await accounts.source.listResult()).ok, true);
+});
+
 test('a mailbox whose access the user gives anew in the browser is opened at once', async () => {
   const { emit, comeBack, idle, told } = await begin();
   comeBack();

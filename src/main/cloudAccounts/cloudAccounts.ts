@@ -37,6 +37,9 @@ import {
 const SECOND_LOOK_MS = 60_000;
 /** After a start, the engine asks for tokens before the sign-in of the last run is taken up. */
 const SIGN_IN_MS = 10_000;
+/** How long whoever lists all mailboxes waits for the cloud's first list, and for a cloud that has just failed. */
+const FIRST_LIST_MS = 2000;
+const BACK_AGAIN_MS = 200;
 
 const NO_SIGN_IN = { ok: false, reason: 'no_jwt', detail: 'no_jwt' } as const;
 const UNANSWERED = { ok: false, reason: 'network', detail: 'network:no answer yet' } as const;
@@ -208,7 +211,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       },
       onRegistered(id, provider) {
         const isNew = railMap.get(id)?.rail !== 'engine';
-        if (isNew) railMap.upsert(id, provider, 'engine');
+        if (isNew) railMap.rememberEngineRail(id, provider);
         const { email, display_name, capabilities } = wantedRow(id)!;
         railMap.note(id, { row: { email, display_name, capabilities: capabilities as Record<string, boolean> } });
         if (isNew) broadcastAccountRoutesChanged();
@@ -297,7 +300,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       async listResult(): Promise<PlatformListResult> {
         if (session.getCurrentJwt() === null) return NO_SIGN_IN;
         const looked = reading ?? refreshSoon({ isForNews: true });
-        if (!latestRead?.ok) await looked;
+        const patienceMs = latestRead ? BACK_AGAIN_MS : FIRST_LIST_MS;
+        if (!latestRead?.ok) await Promise.race([looked, wait(patienceMs, undefined, { ref: false })]);
         return latestRead ?? UNANSWERED;
       },
       known: shown,
@@ -306,6 +310,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
 
     /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */
     isOwned: (accountId: AccountId): boolean => rowOf(accountId) !== undefined,
+    addressOf: (accountId: AccountId): string | undefined => rowOf(accountId)?.email,
     /** Whether its mail is read from the store of this computer, where all of it has been once. */
     isServedHere(accountId: AccountId): boolean {
       const entry = railMap.get(accountId);

@@ -171,18 +171,22 @@ test('files that the engine lacks come from the cloud’s own list, as far as th
 });
 
 test('what the engine has named is sorted at the cloud under its name there, found by its Message-ID', async () => {
-  const near = (id: number, messageId: string, minutes: number) => [
-    row(id, { received_at: new Date(EXAMPLE_START_MS + minutes * 60_000).toISOString(), subject: 'Lunch' }),
-    row(id, { message_id_header: messageId }),
-  ];
-  const [other, otherWhole] = near(50, '<else@mail.example>', 0);
-  const [same, sameWhole] = near(51, 'lunch-1@mail.example', 3);
+  const lunch = (id: number, minutes: number, messageId: string) => {
+    const received_at = new Date(EXAMPLE_START_MS + minutes * 60_000).toISOString();
+    return row(id, { received_at, subject: 'Lunch', message_id_header: messageId });
+  };
+  // It was under way for three hours.
+  const lunches = [lunch(50, 0, '<else@mail.example>'), lunch(51, 180, 'lunch-1@mail.example')];
   const { call, served, commands, bodies, asked, routes } = start({
     threads: [{ id: 'lunch', subject: 'Lunch', messages: 2 }, { id: 'only-here' }],
     routes: {
-      'GET /api/v1/messages?': ok({ items: [other, same], total: 2 }),
-      'GET /api/v1/messages/50': ok(otherWhole),
-      'GET /api/v1/messages/51': ok(sameWhole),
+      'GET /api/v1/messages?'({ path }) {
+        const until = new URL(path, 'https://cloud.example').searchParams.get('until')!;
+        const items = lunches.filter(({ received_at }) => received_at <= until);
+        return ok({ items, total: items.length });
+      },
+      'GET /api/v1/messages/50': ok(lunches[0]),
+      'GET /api/v1/messages/51': ok(lunches[1]),
     },
   });
   served.isServedHere = true;
@@ -190,10 +194,6 @@ test('what the engine has named is sorted at the cloud under its name there, fou
   assert.deepEqual(await sort('lunch'), { ok: true });
   assert.deepEqual(bodies, [{ account_id: 7, message_id: 'ext-51', action: 'archive' }]);
   assert.deepEqual(commands, [{ command: 'wake_account', account_id: BOX }]);
-  assert.match(
-    asked.find((line) => line.includes('messages?'))!,
-    /since=2030-01-06T12.*until=2030-01-08T12/,
-  );
 
   // Its name is known by now.
   asked.length = 0;

@@ -17,7 +17,7 @@ import type { EngineCommandPort } from '../engine/ports.ts';
 import type { MailNotifications } from '../notifications/mailNotifications.ts';
 import { registerCloudMailChannels } from './channels.ts';
 import { createCloudSorting } from './cloudSorting.ts';
-import { createCloudTwins } from './cloudTwin.ts';
+import { createCloudNames } from './cloudNames.ts';
 import type { PlatformMail } from './platformMail.ts';
 import { createReadRouting, type StoredMail } from './readRouting.ts';
 
@@ -38,7 +38,7 @@ export type CloudMail = ReturnType<typeof createCloudMail>;
 
 export function createCloudMail(ports: CloudMailPorts) {
   const { cloud, isServedHere, store, engine, notifications, files, openPage, env } = ports;
-  const findTwin = createCloudTwins(cloud);
+  const findName = createCloudNames(cloud);
   /** Whose new mail the engine announces, and the cloud no more. */
   const announcedHere = new Set<AccountId>();
 
@@ -62,7 +62,7 @@ export function createCloudMail(ports: CloudMailPorts) {
     ...createReadRouting({
       cloud,
       store,
-      findTwin,
+      findName,
       isServedHere,
       onStorePage: takeOver,
       onCloudPage(accountId, headers) {
@@ -79,7 +79,7 @@ export function createCloudMail(ports: CloudMailPorts) {
       },
     }),
 
-    triage: createCloudSorting({ cloud, store, findTwin, isServedHere, engine }),
+    triage: createCloudSorting({ cloud, store, findName, isServedHere, engine }),
 
     /** What the user decides on the provider's page, the next list of accounts tells. */
     async requestPermissions(request: PlatformRequestPermissionsRequest): Promise<PlatformRequestPermissionsResult> {

@@ -5,7 +5,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import {
   PLATFORM_TRIAGE_ACTIONS,
-  type PlatformRefusal,
   type PlatformTriageRequest,
   type PlatformTriageResult,
 } from '../../../bridge/cloud.ts';
@@ -14,14 +13,14 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { messageIdFromThreadId, platformNumericId } from '../../shared/cloudIds.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import type { FindCloudTwin } from './cloudTwin.ts';
+import type { CloudName, FindCloudName } from './cloudNames.ts';
 import type { PlatformMail } from './platformMail.ts';
 import type { StoredMail } from './readRouting.ts';
 
 export interface CloudSortingPorts {
   cloud: Pick<PlatformMail, 'triage'>;
   store(): Pick<StoredMail, 'getThreadMessagesForAccount'>;
-  findTwin: FindCloudTwin;
+  findName: FindCloudName;
   isServedHere(accountId: AccountId): boolean;
   engine: Pick<EngineCommandPort, 'sendCommand'>;
 }
@@ -29,19 +28,15 @@ export interface CloudSortingPorts {
 /** The list shows the store. Until that has the change, the page would show the old state again. */
 const LONGEST_LOOK_MS = 10_000;
 
-export function createCloudSorting({ cloud, store, findTwin, isServedHere, engine }: CloudSortingPorts) {
-  async function findInCloud(
-    accountId: AccountId,
-    threadId: string,
-  ): Promise<PlatformRefusal | { ok: true; name: string }> {
+export function createCloudSorting({ cloud, store, findName, isServedHere, engine }: CloudSortingPorts) {
+  async function nameInCloud(accountId: AccountId, threadId: string): Promise<CloudName> {
     let messages: MessageModel[];
     try {
       messages = await store().getThreadMessagesForAccount(accountId, threadId);
     } catch {
       return { ok: false, reason: 'store_unreadable' };
     }
-    const twin = await findTwin(accountId, messages);
-    return twin.ok ? { ok: true, name: twin.found.message_id } : twin;
+    return findName(accountId, messages);
   }
 
   /** It sees the change before it would by itself. One that does not hold the mailbox has nothing to look at. */
@@ -51,9 +46,9 @@ export function createCloudSorting({ cloud, store, findTwin, isServedHere, engin
   return async function triage(request: PlatformTriageRequest): Promise<PlatformTriageResult> {
     const { accountId, threadId } = request;
     const isNamedByEngine = isComplete(request) && messageIdFromThreadId(accountId, threadId) === null;
-    const found = isNamedByEngine ? await findInCloud(accountId, threadId) : { ok: true as const, name: threadId };
-    if (!found.ok) return found;
-    const answer = await cloud.triage({ ...request, threadId: found.name });
+    const name: CloudName = isNamedByEngine ? await nameInCloud(accountId, threadId) : { ok: true, threadId };
+    if (!name.ok) return name;
+    const answer = await cloud.triage({ ...request, threadId: name.threadId });
     if (!answer.ok) return answer;
     const looked = look(accountId);
     if (isServedHere(accountId)) await Promise.race([looked, wait(LONGEST_LOOK_MS, undefined, { ref: false })]);

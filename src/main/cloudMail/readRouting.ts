@@ -16,7 +16,7 @@ import { messageIdFromThreadId } from '../../shared/cloudIds.ts';
 import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { decideThreadMessagesAttachmentFallback, mergePlatformAttachmentMeta } from './attachmentMerge.ts';
 import { withCloudFileIds } from './cloudFileIds.ts';
-import type { FindCloudTwin } from './cloudTwin.ts';
+import type { FindCloudName } from './cloudNames.ts';
 import type { PlatformMail } from './platformMail.ts';
 
 export type StoredMail = Pick<
@@ -27,7 +27,7 @@ export type StoredMail = Pick<
 export interface ReadRoutingPorts {
   cloud: Pick<PlatformMail, 'getThreadMessages' | 'list'>;
   store(): StoredMail;
-  findTwin: FindCloudTwin;
+  findName: FindCloudName;
   /** Whether the engine has read the mailbox once and keeps it in step. */
   isServedHere(accountId: AccountId): boolean;
   /** Hears of the Inbox as the cloud lists it. */
@@ -39,11 +39,11 @@ export interface ReadRoutingPorts {
 const STORE_PAGE = 100;
 /** The conversation is here, and waits no longer for the names of its files. */
 const LONGEST_MERGE_MS = 2000;
-const TOO_LATE = { ok: false } as const;
+const NOTHING: MessageModel[] = [];
 const DAY_MS = 24 * 60 * 60_000;
 
 export function createReadRouting(ports: ReadRoutingPorts) {
-  const { cloud, store, findTwin, isServedHere, onCloudPage, onStorePage, debug } = ports;
+  const { cloud, store, findName, isServedHere, onCloudPage, onStorePage, debug } = ports;
 
   async function listFromCloud(request: PlatformListThreadsRequest): Promise<PlatformThreadPage> {
     const page = await cloud.list(request);
@@ -71,6 +71,11 @@ export function createReadRouting(ports: ReadRoutingPorts) {
     const end = offset + headers.length;
     const hasMore = headers.length > 0 && end < total;
     return { accountId, headers, total, isLocal: true, ...(hasMore && { nextOffset: end }) };
+  }
+
+  async function readInCloud(accountId: AccountId, messages: readonly MessageModel[]): Promise<MessageModel[]> {
+    const name = await findName(accountId, messages);
+    return name.ok ? cloud.getThreadMessages({ accountId, threadId: name.threadId }) : NOTHING;
   }
 
   return {
@@ -105,14 +110,15 @@ export function createReadRouting(ports: ReadRoutingPorts) {
         return [];
       }
       if (decideThreadMessagesAttachmentFallback(messages, hint).kind === 'merge') {
-        const twin = await Promise.race([
-          findTwin(accountId, messages),
-          wait(LONGEST_MERGE_MS, TOO_LATE, { ref: false }),
+        const inCloud = await Promise.race([
+          readInCloud(accountId, messages),
+          wait(LONGEST_MERGE_MS, NOTHING, { ref: false }),
         ]);
+        const isThere = inCloud.length > 0;
         debug(
-          `getThreadMessages ${threadId} → ${twin.ok ? 'engine+platform attach merge (' : 'engine (attach merge offline, '}${messages.length})`,
+          `getThreadMessages ${threadId} → ${isThere ? 'engine+platform attach merge (' : 'engine (attach merge offline, '}${messages.length})`,
         );
-        return twin.ok ? mergePlatformAttachmentMeta(messages, twin.messages.map(withCloudFileIds)) : messages;
+        return mergePlatformAttachmentMeta(messages, inCloud.map(withCloudFileIds));
       }
       debug(`getThreadMessages ${threadId} → engine (${messages.length})`);
       return messages;

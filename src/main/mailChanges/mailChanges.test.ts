@@ -31,7 +31,7 @@ function setUp({ isEngineRunning = true, failure, answer = async () => true }: S
     letters,
     fillStagedFiles: async (rfc822) =>
       rfc822.includes('lost') ? null : rfc822.replace(/tavren-staged-file:.*/, 'QUJD'),
-    publishDispatchFailure: (event) => published.push(event),
+    publishOutcome: (event) => published.push(event),
   });
   const ask = async (task: object, account_id = 'acc:a', command = 'execute_task') => {
     const ack = await change({ command, request_id: 7, account_id, task });
@@ -100,6 +100,19 @@ test('a version of a draft that is on its way does not bring it back once it was
   await willing.ask(discard);
   await new Promise(setImmediate);
   assert.deepEqual([await willing.ask(save('d-1')), [...willing.ended]], ['send_draft_forbidden', ['acc:a d-1']]);
+});
+
+test('a letter for the cloud is thrown away without an engine, unless it is being sent', async () => {
+  const { ask, letters, published, ended } = setUp({ isEngineRunning: false });
+  const discard = { op: 'discard_draft', draft_id: 'd-1' };
+  const stop = letters.begin('platform:7', 'd-1', 'leaving');
+  assert.equal(await ask(discard, 'platform:7'), 'send_draft_forbidden');
+  stop();
+  assert.equal(await ask(discard, 'platform:7'), 7);
+  assert.deepEqual(
+    [published, [...ended]],
+    [[{ event: 'task_result', request_id: 7, ok: true, error: null }], ['platform:7 d-1']],
+  );
 });
 
 test('a draft is saved with the files behind its marks, or not at all', async () => {

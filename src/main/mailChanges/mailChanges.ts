@@ -4,7 +4,7 @@
  */
 import { IPC } from '../../../bridge/channels.ts';
 import { gateExecuteTask, type ExecuteTaskAck, type ExecuteTaskCommand } from '../../../bridge/gates.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { LongText } from '../../engine/longText.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -16,7 +16,8 @@ export interface ExecuteTaskPorts {
   port: { sendCommand(command: ExecuteTaskCommand): Promise<EngineEvent> };
   hasAccount(accountId: AccountId): boolean;
   letters: Pick<Letters, 'begin' | 'end' | 'refusalOf'>;
-  publishDispatchFailure(event: EngineEvent): void;
+  /** Of what the engine will never answer. */
+  publishOutcome(event: EngineEvent): void;
 }
 
 type Rejection = Extract<ExecuteTaskAck, { accepted: false }>['rejection'];
@@ -25,8 +26,11 @@ const refuse = (code: Rejection['code'], message: string): ExecuteTaskAck => ({
   rejection: { code, message },
 });
 
+const refuseDiscard = (draftId: string) =>
+  refuse('send_draft_forbidden', `draft '${draftId}' is being sent; it was not discarded`);
+
 export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
-  const { port, hasAccount, letters, publishDispatchFailure } = ports;
+  const { port, hasAccount, letters, publishOutcome } = ports;
 
   async function dispatch(command: ExecuteTaskCommand): Promise<void> {
     const { request_id, account_id, task } = command;
@@ -39,7 +43,7 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
       }
     } catch (error) {
       // The engine will never answer, and the page waits for this number.
-      publishDispatchFailure({
+      publishOutcome({
         event: 'task_result',
         request_id,
         ok: false,
@@ -66,7 +70,7 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
     }
     // Between its save and its send the engine would let go of it, and nobody could say what became of the send.
     if (task.op === 'discard_draft' && letters.refusalOf('discard', account_id, task.draft_id)) {
-      return refuse('send_draft_forbidden', `draft '${task.draft_id}' is being sent; it was not discarded`);
+      return refuseDiscard(task.draft_id);
     }
     void dispatch(command);
     return { accepted: true, requestId: request_id };
@@ -97,9 +101,20 @@ export function createMailChanges({ isEngineRunning, fillStagedFiles, ...ports }
     return execute({ ...checked.command, task: { ...task, rfc822 } });
   }
 
+  /** The cloud keeps no drafts: with the letter that lies on this computer all of it is gone. */
+  function discardHere(requestId: number, accountId: AccountId, draftId: string): ExecuteTaskAck {
+    if (ports.letters.refusalOf('discard', accountId, draftId)) return refuseDiscard(draftId);
+    ports.letters.end(accountId, draftId, 'discarded');
+    ports.publishOutcome({ event: 'task_result', request_id: requestId, ok: true, error: null });
+    return { accepted: true, requestId };
+  }
+
   return (input: unknown): ExecuteTaskAck | Promise<ExecuteTaskAck> => {
     const decision = gateExecuteTask(input);
     if (!decision.forward) return decision.ack;
+    const { request_id, account_id, task } = decision.command;
+    if (task.op === 'discard_draft' && isPlatformShapedAccountId(account_id))
+      return discardHere(request_id, account_id, task.draft_id);
     if (!isEngineRunning()) return refuse('malformed_task', 'no live engine running');
     const { command } = decision;
     if (command.task.op !== 'save_draft' && command.task.op !== 'discard_draft') return execute(command);

@@ -17,8 +17,10 @@ export const PUSH_RELAY_ROUTES = {
 const RELAY_HOP_TIMEOUT_MS = 15_000;
 
 /** Without a status it did not answer. */
-export type HopFailure = { ok: false; status?: number; code?: string };
-export type HopResult = { ok: true; payload: unknown } | HopFailure;
+export type HopResult = { ok: true; payload: unknown } | { ok: false; status?: number; code?: string };
+
+export const httpNote = (answer: HopResult): string =>
+  answer.ok || answer.status === undefined ? '' : ` (HTTP ${answer.status})`;
 
 export type AskRelay = ReturnType<typeof createRelayRequests>;
 

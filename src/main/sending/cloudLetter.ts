@@ -55,16 +55,16 @@ async function fill(
     if (content === undefined) return null;
     files.push({ ...file, base64: typeof content === 'string' ? content : new FlowingText([content]) });
   }
-  // Every second part is the digest of a picture.
-  const parts: (string | Blob)[] = html?.split(STAGED_PICTURE_MARKS) ?? [];
-  for (let index = 1; index < parts.length; index += 2) {
-    const picture = await base64Of(String(parts[index]));
-    if (!picture) return null;
-    parts[index] = picture;
+  const pieces: (string | Blob)[] = [];
+  for (const [index, part] of (html ?? '').split(STAGED_PICTURE_MARKS).entries()) {
+    // Every second one is the digest of a picture.
+    const piece = index % 2 === 0 ? part : await base64Of(part);
+    if (piece === undefined) return null;
+    pieces.push(piece);
   }
   return {
     ...letter,
-    ...(html !== undefined && { html: parts.length > 1 ? new FlowingText(parts) : html }),
+    ...(html !== undefined && { html: pieces.length > 1 ? new FlowingText(pieces) : html }),
     ...(files.length > 0 && { attachments: files }),
   };
 }

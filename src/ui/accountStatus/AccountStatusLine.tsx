@@ -56,7 +56,11 @@ export function AccountStatusLine({ account, health, onSignInAgain, syncLine }: 
         </span>
         {synced && <span>{synced}</span>}
         {retryHint && <span>{retryHint}</span>}
-        {push && <span data-tooltip={push.message}>{`· ${pushStateLabel(push)}`}</span>}
+        {push && (
+          <span className="tavren-status-push" data-tooltip={push.message}>
+            {pushStateLabel(push)}
+          </span>
+        )}
       </p>
       {kind === 'auth_expired' ? (
         <SignInAgain account={account} onSignInAgain={onSignInAgain} />

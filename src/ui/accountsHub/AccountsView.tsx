@@ -12,6 +12,7 @@ import { Spinner } from '../design/Spinner.tsx';
 import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
+import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { AccountCard } from './AccountCard.tsx';
 import { useAccounts, type UseAccounts } from './accountsHub.ts';
 import { ConnectAnew } from './ConnectAnew.tsx';
@@ -74,6 +75,7 @@ export function AccountsOfPage({ onOpenMail }: Pick<AccountsSectionProps, 'onOpe
 
 export function AccountsView(props: AccountsSectionProps) {
   const { accounts, accountsLoadState = { kind: 'ready' }, accountStatuses, refreshAccounts, onAddAccount } = props;
+  const isCloudAway = useCloudOutage(accountsLoadState);
   const [grantLeft, setGrantLeft] = useState<string | null>(null);
   const grant = grantLeft !== null && <MicrosoftGrant displayName={grantLeft} onDismiss={() => setGrantLeft(null)} />;
   if (accountsLoadState.kind === 'failed') {
@@ -105,12 +107,21 @@ export function AccountsView(props: AccountsSectionProps) {
     return (
       <>
         {grant}
-        <EmptyState
-          visual={{ state: 'no_accounts', inventory: 'zero' }}
-          title="No mailbox connected yet"
-          hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}
-          action={<EmptyMailboxCta look="primary" onAddMailbox={onAddAccount} />}
-        />
+        {isCloudAway ? (
+          <EmptyState
+            visual={{ state: 'cloud_unreachable' }}
+            title="Tavren cloud unreachable"
+            hint="The mailboxes that you linked there are back as soon as it answers."
+            action={<EmptyMailboxCta onAddMailbox={onAddAccount} />}
+          />
+        ) : (
+          <EmptyState
+            visual={{ state: 'no_accounts', inventory: 'zero' }}
+            title="No mailbox connected yet"
+            hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}
+            action={<EmptyMailboxCta look="primary" onAddMailbox={onAddAccount} />}
+          />
+        )}
       </>
     );
   }
@@ -155,10 +166,18 @@ export function AccountsView(props: AccountsSectionProps) {
   );
 }
 
+/** Whether mailboxes are missing for no other reason. In an outage even who is signed in may have no token. */
+function useCloudOutage(loadState: AccountsLoadState): boolean {
+  const { signedIn } = useTavrenSession();
+  const read = loadState.kind === 'ready' ? loadState.platformRead : undefined;
+  return read === 'failed' || (read === 'signed_out' && signedIn);
+}
+
 /** Says when the list may lack something, because one of those who know of mailboxes did not answer. */
 function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onRetry(): Promise<void> }) {
+  const isCloudAway = useCloudOutage(loadState);
   if (loadState.kind !== 'ready') return null;
-  const { refreshError, engineRead, platformRead, signIns } = loadState;
+  const { refreshError, engineRead, signIns } = loadState;
   if (signIns === 'lost') {
     return (
       <Banner tone="warning" actions={<ConnectAnew size="small" onReady={onRetry} />}>
@@ -170,7 +189,7 @@ function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onR
     (signIns === 'locked' && `Mailboxes may be missing here, or get no new mail. ${SIGN_INS.locked}`) ||
     (refreshError && `This list may be out of date: ${refreshError}`) ||
     (engineRead === 'failed' && 'The mail engine didn’t answer. Some mailboxes may be missing here.') ||
-    (platformRead === 'failed' && `Tavren cloud unreachable — showing what’s on ${deviceNoun()}`);
+    (isCloudAway && `Tavren cloud unreachable — showing what’s on ${deviceNoun()}`);
   if (!warning) return null;
   const retry = signIns === 'locked' ? afterUnlocking(onRetry) : onRetry;
   return (

@@ -7,6 +7,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { onSignInChange } from '../tavrenSession/tavrenSession.ts';
 import { TICK_MS, useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
 import { CalendarBody } from './CalendarBody.tsx';
@@ -41,7 +42,7 @@ const ahead = 'requestIdleCallback' in window && {
 
 function storeOfPage(): CalendarStore {
   const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
-  return createCalendarStore({ ...live, ...calendar, ...ahead, addressOf });
+  return createCalendarStore({ ...live, ...calendar, ...ahead, addressOf, onSignInChange });
 }
 
 const TYPING = 'input:not([type="checkbox"]), select, textarea, [role="dialog"]';

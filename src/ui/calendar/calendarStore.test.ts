@@ -211,3 +211,22 @@ test('what this computer reads from a provider does not come again from the clou
   await settle();
   assert.equal(titles(), 'crane at Google,briefing,dentist of the cloud');
 });
+
+test('the cloud’s events come with the sign-in, which takes a moment after a start, and go with it', async () => {
+  let [isSignedIn, hear] = [false, () => {}];
+  const crane = { eventId: 'crane', account: 'ann@mail.example', title: 'crane', provider: 'google' };
+  const [startTime, endTime] = [new Date(NOW).toISOString(), new Date(NOW + 3_600_000).toISOString()];
+  const event = { ...crane, location: null, organizer: null, startTime, endTime, isAllDay: false };
+  const { settle, titles } = open([], {
+    platformCalendar: async () => (isSignedIn ? { ok: true, events: [event] } : { ok: false, reason: 'no_jwt' }),
+    onSignInChange: (listener) => ((hear = listener), () => {}),
+  });
+  const seen: string[] = [];
+  for (const next of [false, true, false]) {
+    isSignedIn = next;
+    hear();
+    await settle();
+    seen.push(titles());
+  }
+  assert.deepEqual(seen, ['', 'crane', '']);
+});

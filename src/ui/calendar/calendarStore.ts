@@ -44,6 +44,8 @@ export interface CalendarPorts {
   onEngineEvent?(listener: (event: EngineEvent) => void): () => void;
   /** Of the user's mailboxes. */
   addressOf?: AddressOf;
+  /** Only who is signed in to Tavren sees the cloud's calendars. */
+  onSignInChange?(hear: () => void): () => void;
   /** Settles when the page has nothing else to do. Without it nothing is read ahead. */
   rest?: (() => Promise<unknown>) | undefined;
   /** Outlives the calendar where it is handed in: whoever opens it again sees at once what was ahead a moment ago. */
@@ -297,13 +299,13 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
 
     /** For as long as the calendar is open. */
     attend(): () => void {
-      const leave = ports.onEngineEvent?.(hear);
+      const endings = [ports.onEngineEvent?.(hear), ports.onSignInChange?.(readAnew)];
       void listAccounts();
       look({});
       return () => {
         const ahead = boundsOfPeriod({ mode: 'agenda', anchor: snapshot().today, zone: '' });
         shelf.keepOnly(ahead);
-        leave?.();
+        endings.forEach((end) => end?.());
         clearTimeout(reread);
         clearTimeout(patience);
         reread = patience = undefined;

@@ -74,7 +74,6 @@ async function open(mode: ComposeMode, facts: ComposerFacts = FACTS, View = Plac
       writerId: 'window',
       sanitize: (html) => html,
       activeAccountId: () => 'ann',
-      isPlatformSend: () => false,
       rememberSender: () => {},
     },
     facts,

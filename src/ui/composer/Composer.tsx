@@ -10,6 +10,7 @@ import {
   type KeyboardEvent,
 } from 'react';
 import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
@@ -33,6 +34,7 @@ import { fromSendabilityHint } from './model/sendingMailbox.ts';
 import { RecipientField } from './recipients/RecipientField.tsx';
 import { SendProgress } from './SendProgress.tsx';
 import { SenderRow } from './SenderRow.tsx';
+import { SendPermission } from './SendPermission.tsx';
 import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
 import type { SendGateState } from './send/sendGate.ts';
 
@@ -68,7 +70,7 @@ const SLOW_SAVE_MS = 2000;
 export const SAVE_NOTES = { idle: '', saving: 'Saving…', journaled: 'Saved on this device', saved: 'Draft saved' };
 
 /** Only a failure is read out: whoever types need not hear of each save. */
-function SaveNote({ state: { saveState, saveFailure } }: { state: ComposerState }) {
+function SaveNote({ state: { accountId, saveState, saveFailure } }: { state: ComposerState }) {
   const [settled, settle] = useState(saveState);
   useEffect(() => {
     const timer = setTimeout(() => settle(saveState), saveState === 'saving' ? SLOW_SAVE_MS : 0);
@@ -78,7 +80,7 @@ function SaveNote({ state: { saveState, saveFailure } }: { state: ComposerState 
     return <span className="composer-save">{settled !== 'failed' && SAVE_NOTES[settled]}</span>;
   return (
     <span className="composer-save" role="status" data-fault>
-      Not saved to your account: {saveFailure}
+      {isPlatformShapedAccountId(accountId) ? 'Not saved' : 'Not saved to your account'}: {saveFailure}
     </span>
   );
 }
@@ -125,6 +127,8 @@ function hintOf(
   }
 }
 
+const NO_LATER_IN_CLOUD = 'The Tavren cloud sends at once, and can’t keep a message for later';
+
 const COMPOSING: SendGateState = { phase: 'composing' };
 
 export const Composer = memo(function Composer({ letter, accounts, statuses, openPopout, desk }: ComposerProps) {
@@ -146,6 +150,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
 
   const isPlain = draft.bodyFormat === 'plain';
   const blocker = session.blocker();
+  const isCloud = isPlatformShapedAccountId(accountId);
   const isKnown = accounts.some((account) => account.accountId === accountId);
   const hint = hintOf(blocker, state, isKnown, statuses);
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
@@ -336,6 +341,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
             )}
           </p>
         )}
+        {isCloud && blocker?.kind === 'sender' && <SendPermission key={accountId} accountId={accountId} />}
         <SendProgress
           progress={progress}
           sending={sending}
@@ -361,6 +367,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           hint={hint}
           canSend={blocker === null && !isDisabled}
           isDisabled={isDisabled}
+          laterProblem={isCloud ? NO_LATER_IN_CLOUD : undefined}
           onAttach={() => void session.pickFiles()}
           onTemplate={insertTemplate}
           onToggleFormat={session.toggleFormat}
@@ -421,7 +428,7 @@ function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLe
       )}
       {ending.kind === 'close_failed' && (
         <Question
-          text={`This draft was not saved to your mail account: ${ending.reason}`}
+          text={`This draft was not saved${isPlatformShapedAccountId(state.accountId) ? '' : ' to your mail account'}: ${ending.reason}`}
           first={{ label: 'Try again', run: () => void session.close() }}
           second={{ label: 'Close anyway', run: session.closeAnyway }}
         />

@@ -11,6 +11,8 @@ export interface ComposerFooterProps {
   hint: string | null;
   canSend: boolean;
   isDisabled: boolean;
+  /** Why it can only leave at once. */
+  laterProblem?: string | undefined;
   onAttach(): void;
   onTemplate(templateId: string): void;
   onToggleFormat(): void;
@@ -67,7 +69,12 @@ export function ComposerFooter(props: ComposerFooterProps) {
             {hint}
           </span>
         )}
-        <SendLaterMenu isDisabled={!canSend} onSchedule={props.onSendLater} onSendNow={props.onReview} />
+        <SendLaterMenu
+          isDisabled={!canSend}
+          problem={props.laterProblem}
+          onSchedule={props.onSendLater}
+          onSendNow={props.onReview}
+        />
         <Button
           look="primary"
           disabled={!canSend}

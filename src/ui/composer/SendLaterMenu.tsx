@@ -31,17 +31,22 @@ const clockTime = localTimeFormat({ weekday: 'short', hour: '2-digit', minute: '
 
 export interface SendLaterMenuProps {
   isDisabled: boolean;
+  /** Why the letter can't wait for a time. */
+  problem?: string | undefined;
   onSchedule(time: Date): void;
   onSendNow(): void;
 }
 
-export function SendLaterMenu({ isDisabled, onSchedule, onSendNow }: SendLaterMenuProps) {
+export function SendLaterMenu({ isDisabled, problem: obstacle, onSchedule, onSendNow }: SendLaterMenuProps) {
   const [times, setTimes] = useState<ReturnType<typeof sendLaterTimes>>([]);
   const [typed, setTyped] = useState<string | null>(null);
   const [problem, setProblem] = useState<string>();
-  const entries: MenuEntry[] = [
+  const choices: MenuEntry[] = [
     ...times.map(({ label, time }) => ({ label, detail: clockTime.format(time), onSelect: () => onSchedule(time) })),
     { label: 'Choose a time…', onSelect: () => setTyped(toLocalInputValue(morningIn(1, new Date()))) },
+  ];
+  const entries: MenuEntry[] = [
+    ...(obstacle === undefined ? choices : [{ label: obstacle, isDisabled: true, onSelect: () => {} }]),
     { kind: 'separator' },
     { label: 'Send now', onSelect: onSendNow },
   ];

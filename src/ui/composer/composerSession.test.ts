@@ -466,3 +466,37 @@ for (const [name, alter, blocker, facts] of blockers) {
     assert.deepEqual(session.blocker(), blocker);
   });
 }
+
+test('a letter for a mailbox in the cloud lies on this computer until it is sent, and a full disk is said', async () => {
+  const session = open({ accountId: 'platform:7' }, factsOf(accountOf('platform:7', 'ann@cloud.example')));
+  write(session, 'One');
+  await pass(20_000);
+  assert.deepEqual([session.snapshot().saveState, session.hasUnsaved(), post.tasks], ['journaled', false, []]);
+  post.refusals = { keep: true };
+  write(session, 'Two');
+  await pass(400);
+  assert.deepEqual([session.snapshot().saveState, session.hasUnsaved()], ['failed', true]);
+  void session.close();
+  await pass(100);
+  assert.equal(endingOf(session).kind, 'close_failed');
+  post.refusals = {};
+  void session.close();
+  await pass(100);
+  assert.deepEqual([closed, post.kept.get('one')?.bodyHtml, post.tasks], [['first'], '<p>Two</p>', []]);
+
+  const next = open({ draftId: 'two' });
+  await next.lookForRest(new Set());
+  assert.equal(next.snapshot().restorable?.draftId, 'one');
+});
+
+test('a letter that goes from a mailbox to one in the cloud leaves no draft behind', async () => {
+  const session = open();
+  write(session, 'One');
+  await pass(9000);
+  assert.equal(post.saved.size, 1);
+  session.chooseSender('platform:7', 'ann@cloud.example');
+  await pass(400);
+  void session.save();
+  await pass(100);
+  assert.deepEqual([post.saved.size, [...post.kept.values()].map(({ accountId }) => accountId)], [0, ['platform:7']]);
+});

@@ -10,6 +10,7 @@ import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.t
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import { createStore } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
+import { toasts } from '../toast/toasts.ts';
 import type { TaskOutcome } from '../mailTasks.ts';
 import { applyTemplateToDraft, type TemplateText } from './applyTemplate.ts';
 import {
@@ -82,6 +83,8 @@ export interface ComposerSessionPorts {
   /** Has the mail engine change mail. Never rejects. */
   runTask(accountId: AccountId, task: ExecuteTaskCommand['task']): Promise<TaskOutcome>;
   sanitize: Sanitize;
+  /** Whether letters of the mailbox leave through the cloud. */
+  isPlatformSend(accountId: AccountId): boolean;
   /** Tells the window that words are in the letter now. */
   onDirty(draftId: string): void;
   /** The letter goes on under another id. */
@@ -120,6 +123,9 @@ const HELD_ELSEWHERE = 'This message is being sent, from the Outbox or another w
 const SENT_WITHOUT_LATEST =
   'This message was sent without what you wrote last. All of it is kept here, as a new message.';
 
+const keptHereText = (subject: string) =>
+  `“${subject.trim() || '(no subject)'}” is kept on this device. The next message that you write offers it.`;
+
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 
 export function createComposerSession(ports: ComposerSessionPorts, opening: Opening, firstFacts: ComposerFacts) {
@@ -145,6 +151,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       letter,
       project,
       isMailboxGone: sender.isMailboxGone,
+      isPlatformSend: ports.isPlatformSend,
       isOver,
       report(progress) {
         // While a letter is being sent nobody else may save it, which is no failure.
@@ -460,7 +467,11 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     async close(): Promise<void> {
       if (life.kind === 'sending' || isBusy(snapshot().ending)) return;
       const { fulfil } = claimFocus();
-      if (await putAway()) fulfil(() => finish());
+      const { accountId, draft } = snapshot();
+      const staysHere = ports.isPlatformSend(accountId) && saving.isTouched() && !isOver() && !isBlank();
+      if (!(await putAway())) return;
+      if (staysHere) toasts.info(keptHereText(draft.subject));
+      fulfil(() => finish());
     },
 
     /** The copy on this computer stays, and the next composer offers it. */

@@ -45,7 +45,6 @@ function startWindow(): void {
       writerId: 'window',
       sanitize: (html) => html,
       activeAccountId: () => 'ann',
-      isPlatformSend: () => false,
       rememberSender: (_, address) => remembered.push(address),
       bridge: post.bridge,
       marks: post.marks,

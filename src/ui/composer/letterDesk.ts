@@ -4,6 +4,7 @@
  */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { DraftNews } from '../../../bridge/compose.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { createStore } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
@@ -63,8 +64,11 @@ export type LetterDesk = ReturnType<typeof createLetterDesk>;
 
 const nameOf = ({ subject }: { subject: string }) => subject.trim() || '(no subject)';
 
+/** What is written for a mailbox in the cloud lies nowhere else until it is sent. */
 export const restText = (draft: ComposerDraftSnapshot): string =>
-  `There is an unsaved draft from a previous session: “${nameOf(draft)}”.`;
+  isPlatformShapedAccountId(draft.accountId)
+    ? `There is a message that you have not sent yet: “${nameOf(draft)}”.`
+    : `There is an unsaved draft from a previous session: “${nameOf(draft)}”.`;
 
 /** With its name: another letter may be under the user's hands. */
 const ENDED_ELSEWHERE = {

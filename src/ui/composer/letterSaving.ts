@@ -24,6 +24,7 @@ const SAVED_BYTES_PER_MS = 100;
 const LONG_CHARS = 50_000;
 const TOO_LARGE = 'its files and pictures are too large together';
 const NO_REASON = 'the mail engine gave no reason';
+const NOT_KEPT = 'this computer could not write it to its disk';
 
 export type SaveState = 'idle' | 'saving' | 'journaled' | 'saved' | 'failed';
 
@@ -45,6 +46,8 @@ export interface LetterSavingPorts {
   /** The newest words as a mail server gets them. */
   project(): string;
   isMailboxGone(accountId: AccountId): boolean;
+  /** In the cloud no mailbox takes drafts: what is written for one lies on this computer until it is sent. */
+  isPlatformSend(accountId: AccountId): boolean;
   /** Nothing more is written down of a letter that is over. */
   isOver(): boolean;
   report(progress: Partial<SaveProgress>): void;
@@ -90,7 +93,8 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
   const cleanUp: MailboxTask[] =
     isReopened && mode.replaces ? [{ accountId: firstId, task: move(mode.replaces, 'trash') }] : [];
 
-  const hasUnsaved = () => isTouched && !isOver() && serverSavedAt < changedAt;
+  const isOnlyHere = () => ports.isPlatformSend(snapshot().accountId);
+  const hasUnsaved = () => isTouched && !isOver() && (isOnlyHere() ? keptAt : serverSavedAt) < changedAt;
   /** A mailbox that was removed took its drafts along. */
   const isPossible = ({ accountId }: MailboxTask) => !ports.isMailboxGone(accountId);
   const forget = (draftId: string) => desk.forgetDraft(draftId).catch(() => {});
@@ -105,6 +109,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     const waitMs = Math.max(0, Math.min(AUTOSAVE_MS, sinceMs + LONGEST_UNKEPT_MS - now));
     clearTimeout(unkept?.timer);
     unkept = { sinceMs, timer: setTimeout(() => void keep(), waitMs) };
+    if (isOnlyHere()) return;
     mailboxTimer ??= setTimeout(() => saveInPause(), SERVER_SAVE_MS + largeFilesMs());
   }
 
@@ -147,7 +152,9 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     const { ok } = await desk.keepDraft(copy()).catch(() => ({ ok: false }));
     if (ok) keptAt = Math.max(keptAt, keeping);
     // Otherwise its mailbox gets it soon, or says why not.
-    if (ok && keeping === changedAt && snapshot().saveState === 'saving') report({ saveState: 'journaled' });
+    if (ok && keeping === changedAt && (snapshot().saveState === 'saving' || isOnlyHere()))
+      report({ saveState: 'journaled', saveFailure: null });
+    else if (!ok && isOnlyHere() && !isOver()) report({ saveState: 'failed', saveFailure: NOT_KEPT });
     return ok;
   }
 
@@ -163,6 +170,14 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
 
   async function saveNow(): Promise<boolean> {
     if (isOver()) return false;
+    if (isOnlyHere()) {
+      const isKept = await keep();
+      if (!isKept) return false;
+      isTouched = true;
+      // The draft of another mailbox from which it came.
+      carryOutCleanUp();
+      return true;
+    }
     if (serverSavedAt === changedAt) {
       carryOutCleanUp();
       return true;
@@ -224,7 +239,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
       pause();
       const isSaved = serverSavedAt >= changedAt;
       // Whoever wrote last puts it into the mailbox, unless that window has gone.
-      if (!isSaved) mailboxTimer = setTimeout(() => void save(), 2 * SERVER_SAVE_MS);
+      if (!isSaved && !isOnlyHere()) mailboxTimer = setTimeout(() => void save(), 2 * SERVER_SAVE_MS);
       report({ saveState: isSaved ? 'saved' : 'journaled' });
       return true;
     },
@@ -259,6 +274,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
 
     /** Brings the letter into its mailbox, which then has the only copy. Null when it is there, or else why it is not. */
     async putAway(): Promise<string | null> {
+      if (isOnlyHere()) return (await save()) ? null : NOT_KEPT;
       // A file that was on its way may join the letter meanwhile.
       while (hasUnsaved()) {
         if (!(await save())) return `${snapshot().saveFailure}`;

@@ -2,6 +2,7 @@
 import type { AttachmentPick, DraftNews, PickAttachmentResult } from '../../../bridge/compose.ts';
 import type { EnqueueOutboxInput, OutboxItem } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { ComposerFacts, ComposerSessionPorts } from './composerSession.ts';
@@ -47,9 +48,13 @@ export function createTestPost() {
       tell({ kind: 'ended', accountId, draftId, how });
     },
 
-    portsOf(writerId: string, hear: (news: DraftNews) => void): Pick<ComposerSessionPorts, 'desk' | 'runTask'> {
+    portsOf(
+      writerId: string,
+      hear: (news: DraftNews) => void,
+    ): Pick<ComposerSessionPorts, 'desk' | 'isPlatformSend' | 'runTask'> {
       windows.set(writerId, hear);
       return {
+        isPlatformSend: isPlatformShapedAccountId,
         desk: {
           async keepDraft(draft) {
             if (ended.has(`${draft.accountId} ${draft.draftId}`)) return { ok: false, reason: 'ended' };

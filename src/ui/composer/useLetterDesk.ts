@@ -1,6 +1,7 @@
 /** Ties this window's letters to what the page knows of mailboxes and settings, and to the main process. */
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { KEEP_AGAIN_EVENT, type KeepAgainEvent } from '../../../bridge/compose.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { onMailboxRemoved } from '../bridge/mailboxRemovals.ts';
@@ -59,7 +60,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         canFold: options.isAlone !== true,
         onCleared: (isByItself) => onCleared(isByItself),
         typedAhead,
-        isPlatformSend: (accountId) => accountId.startsWith('platform:'),
+        isPlatformSend: isPlatformShapedAccountId,
         rememberSender: (accountId, address) =>
           void settingsStore.update(({ lastIdentity }) => {
             // The latest one stands last.

@@ -204,7 +204,7 @@ export function ListPane(props: ListPaneProps) {
           onShownUpTo={setShownEnd}
           below={isMoreToCome && <GreyRows />}
           ends={search.rows ? undefined : mail.ends}
-          above={rows.length > 0 && <MailboxFailure {...facts} onRetry={mail.reload} />}
+          above={rows.length > 0 && <MailboxFailure {...facts} rows={stored} onRetry={mail.reload} />}
         >
           {/* Where all that is loaded has just been filed, more may follow. */}
           {(stored.length === 0 || !mail.hasMore) && (

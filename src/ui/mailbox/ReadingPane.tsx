@@ -9,6 +9,7 @@ import { describeAttachmentDownloadOutcome, type AttachmentOutcomeKind } from '.
 import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
+import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { settingsStore, useSettings } from '../settingsStore.ts';
@@ -26,6 +27,7 @@ import { openAttachment } from '../message/openAttachment.ts';
 import { createRecentPictures } from '../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
 import { stayIn } from '../place.ts';
+import { subscribeReadThrough } from '../readThroughSignal.ts';
 import { readAttachmentRailPinned, writeAttachmentRailPinned } from './viewPrefs/attachmentRailPin.ts';
 
 export interface OpenThread {
@@ -88,6 +90,14 @@ export function ReadingPane(props: ReadingPaneProps) {
     reloadNonce,
     subscribeEvents,
   });
+  const isInCloud = isNamedByCloud(thread?.threadId ?? '');
+  // Once the cloud answers others again, it will answer this as well.
+  const isOutage = bodyFailed && isInCloud;
+  useEffect(
+    () =>
+      isOutage ? subscribeReadThrough((isReached) => void (isReached && setReloadNonce((one) => one + 1))) : undefined,
+    [isOutage],
+  );
   const { settings, isStored } = useSettings();
   const inline = useInlineImages(thread?.threadId);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
@@ -110,7 +120,7 @@ export function ReadingPane(props: ReadingPaneProps) {
     return (
       <ErrorState
         title="Couldn’t load this message"
-        message={`This conversation couldn’t be read from ${deviceNoun()}.`}
+        message={`This conversation couldn’t be read from ${isInCloud ? 'the Tavren cloud' : deviceNoun()}.`}
         onRetry={retry}
       />
     );

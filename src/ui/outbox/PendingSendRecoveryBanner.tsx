@@ -1,6 +1,7 @@
 /** Tells of letters that were confirmed and whose window or program ended before they were sent for certain. It can't send them. */
 import { useState, useSyncExternalStore } from 'react';
 import type { PendingSendRecord } from '../../../bridge/outbox.ts';
+import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
@@ -10,12 +11,13 @@ import { Button } from '../design/Button.tsx';
 /** A window of its own may be closed over its letter at any time. */
 const READ_EVERY_MS = 15_000;
 
-export const pendingRecoveryCopy = (isSavedToDrafts: boolean): string =>
-  `It was still counting down when Tavren Mail closed, so it was NOT sent. ${
-    isSavedToDrafts
-      ? 'It’s saved in your Drafts — open it there and choose Edit draft to send it.'
-      : 'Check your Drafts for it; if it isn’t there, write it again.'
-  }`;
+function whereaboutsOf({ accountId, savedToDrafts }: Pick<PendingSendRecord, 'accountId' | 'savedToDrafts'>): string {
+  if (isPlatformShapedAccountId(accountId))
+    return 'It’s kept on this device: the next message that you write offers it.';
+  return savedToDrafts
+    ? 'It’s saved in your Drafts — open it there and choose Edit draft to send it.'
+    : 'Check your Drafts for it; if it isn’t there, write it again.';
+}
 
 async function readRecords(): Promise<readonly PendingSendRecord[]> {
   const answer = await getBridge()
@@ -55,7 +57,7 @@ export function PendingSendRecoveryBanner() {
               <small>
                 {record.status === 'firing'
                   ? STANDINGS.uncertain.afterCrash
-                  : pendingRecoveryCopy(record.savedToDrafts === true)}
+                  : `It was still counting down when Tavren Mail closed, so it was NOT sent. ${whereaboutsOf(record)}`}
               </small>
             </p>
             <Button size="small" look="quiet" onClick={() => void dismiss(record)}>

@@ -22,7 +22,7 @@ export const OUTBOX_STATUS_PLATE: Record<OutboxStatus, PlateName> = {
 };
 
 export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean): string {
-  const { status, error } = item;
+  const { status, rail, error } = item;
   switch (status) {
     case 'queued': {
       if (!error) return '';
@@ -38,8 +38,10 @@ export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean):
     case 'uncertain':
       return STANDINGS.uncertain.outboxHint;
     case 'held':
-      return error === DRAFT_CHANGED
-        ? 'Send it from Drafts, or discard it here: that leaves the draft alone.'
-        : 'You chose Cancel when Tavren Mail asked to send it. Send it now, or discard it.';
+      if (error !== DRAFT_CHANGED)
+        return 'You chose Cancel when Tavren Mail asked to send it. Send it now, or discard it.';
+      return rail === 'platform'
+        ? 'Its latest words are kept on this device, and the next message that you write offers them. Discarding it here leaves them alone.'
+        : 'Send it from Drafts, or discard it here: that leaves the draft alone.';
   }
 }

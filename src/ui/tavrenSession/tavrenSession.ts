@@ -227,6 +227,17 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
 
 export const tavrenSession = createTavrenSession(() => getBridge().auth);
 
+/** Tells when the cloud begins to take the sign-in, a moment after a start, and when its user has signed out. No outage. */
+export function onSignInChange(hear: (isSignedIn: boolean) => void): () => void {
+  let wasUsable = tavrenSession.snapshot().isUsable;
+  return tavrenSession.subscribe(() => {
+    const { isUsable, signedIn } = tavrenSession.snapshot();
+    const isNews = isUsable !== wasUsable && (isUsable || !signedIn);
+    wasUsable = isUsable;
+    if (isNews) hear(isUsable);
+  });
+}
+
 export function useTavrenSession(session: TavrenSession = tavrenSession) {
   const state = useSyncExternalStore(session.subscribe, session.snapshot);
   useEffect(() => session.attend(), [session]);

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { addressOf } from '../../accountsHub/accountsHub.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { pageStorage } from '../../storedList.ts';
+import { onSignInChange } from '../../tavrenSession/tavrenSession.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { formatDay, formatEventTime, localDayKey, titleOf, todayKey } from '../calendarModel.ts';
 import type { DisplayEvent } from '../types.ts';
@@ -28,6 +29,7 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
       listLocalEvents: calendar?.listLocalEvents,
       platformCalendar: live?.platformCalendar,
       addressOf,
+      onSignInChange,
       lead: reminderLead,
       storage: pageStorage(),
       remind(event) {

@@ -43,6 +43,8 @@ export interface ReminderPorts {
   listLocalEvents?: LocalCall;
   platformCalendar?: CloudCall;
   addressOf?: AddressOf;
+  /** Only who is signed in to Tavren is reminded of what the cloud knows. */
+  onSignInChange?(hear: () => void): () => void;
   lead: ReminderLead;
   storage: ListStorage | undefined;
   remind(event: DisplayEvent): void;
@@ -103,13 +105,19 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
   }
 
   const timer = setInterval(() => void look(), LOOK_EVERY_MS);
-  const leave = lead.subscribe(() => {
-    lastReadMs = 0;
-    void look();
-  });
+  const endings = [
+    lead.subscribe(() => {
+      lastReadMs = 0;
+      void look();
+    }),
+    ports.onSignInChange?.(() => {
+      lastCloudReadMs = 0;
+      ofCloud = [];
+    }),
+  ];
   return () => {
     isOver = true;
     clearInterval(timer);
-    leave();
+    endings.forEach((end) => end?.());
   };
 }

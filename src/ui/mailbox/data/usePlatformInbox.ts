@@ -3,7 +3,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { reportCloudAnswer } from '../../readThroughSignal.ts';
-import { tavrenSession } from '../../tavrenSession/tavrenSession.ts';
+import { onSignInChange } from '../../tavrenSession/tavrenSession.ts';
 import {
   aggregateLoadStatus,
   isPlatformAccountId,
@@ -51,7 +51,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   useEffect(() => {
     if (!active) return undefined;
     inbox.refresh();
-    const endings = [inbox.follow(), onSignIn(inbox.refresh)];
+    const endings = [inbox.follow(), onSignInChange((isSignedIn) => isSignedIn && inbox.refresh())];
     return () => endings.forEach((end) => end());
   }, [inbox, active]);
   useReload(inbox.refresh, nonce);
@@ -90,16 +90,6 @@ function knownTo(live: object): KnownInboxes {
   const known = inboxesOf.get(live) ?? new Map();
   inboxesOf.set(live, known);
   return known;
-}
-
-/** Until then the cloud gives nothing, and after a start that may take a moment. */
-function onSignIn(refresh: () => void): () => void {
-  let wasUsable = tavrenSession.snapshot().isUsable;
-  return tavrenSession.subscribe(() => {
-    const { isUsable } = tavrenSession.snapshot();
-    if (isUsable && !wasUsable) refresh();
-    wasUsable = isUsable;
-  });
 }
 
 /** Nobody asks the cloud for each letter. An emptied search ends at once. */

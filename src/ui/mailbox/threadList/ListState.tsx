@@ -3,6 +3,7 @@ import { EmptyMailboxCta } from '../../accounts/EmptyMailboxCta.tsx';
 import { Button } from '../../design/Button.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
+import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { ReadFailureKind } from '../accountLoad.ts';
 import { EmptyState, ErrorState, GreyRows, ListSkeleton } from '../MailStates.tsx';
 import { conditionOfList, unreadMailboxes, type ListFacts, type UnreadMailbox } from './listCondition.ts';
@@ -127,9 +128,19 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
   }
 }
 
+/** Of these the line about the connection tells, which moves no row. */
+const TOLD_BELOW: ReadonlySet<ReadFailureKind> = new Set(['network', 'signed_out']);
+
+interface MailboxFailureProps extends ListFacts {
+  rows: readonly Pick<ThreadRowVM, 'accountId'>[];
+  onRetry(): void;
+}
+
 /** One place above the rows of the others, however many mailboxes are missing. */
-export function MailboxFailure({ onRetry, ...facts }: ListFacts & { onRetry(): void }) {
-  const failed = unreadMailboxes(facts);
+export function MailboxFailure({ rows, onRetry, ...facts }: MailboxFailureProps) {
+  const failed = unreadMailboxes(facts).filter(
+    ({ accountId, kind }) => !TOLD_BELOW.has(kind) || !rows.some((row) => row.accountId === accountId),
+  );
   if (failed.length === 0) return null;
   return (
     <div className="mailbox-failure" role="status">

@@ -1,7 +1,6 @@
 /** Carries out an action on conversations: shows it at once, has it done, and shows what was refused as it was. */
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
-import { toasts } from '../../toast/toasts.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { bulkUndoMessage } from './bulkActions.ts';
@@ -155,19 +154,18 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const takeRestBack = action.alsoDoes?.([threadId]);
     const dispatched = dispatchThreadOp(thread, action);
     const reached = dispatched.then((sent) => (sent.kind === 'sent' ? [sent.acted] : []));
-    const canUndo = !isPlatformAccountId(thread.accountId) || action.platformUndo !== null;
     const undo = () => {
       takeRestBack?.();
       void takeBack(threads, action, listKey, reached);
     };
-    const offer = notice && canUndo ? offers.open(undo) : undefined;
+    const offer = notice && canTakeBack(thread, action) ? offers.open(undo) : undefined;
     if (notice && offer) offers.announce(offer, notice);
-    else if (notice) toasts.success(notice);
 
     void dispatched.then(async (sent) => {
       const answer = sent.kind === 'sent' ? await sent.acted.answer : undefined;
       if (answer?.refused === 0) {
         settle(thread);
+        if (notice && !offer) sayOnce(notice, { variant: 'success' });
         return;
       }
       rollBack(threads, action, listKey);
@@ -231,17 +229,23 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       },
       isCancelled: () => isTakenBack,
     });
-    const offer = offers.open(() => {
+    const reversible = threads.filter((thread) => canTakeBack(thread, action));
+    const undo = () => {
       isTakenBack = true;
       endReport();
       takeRestBack?.();
-      void takeBack(
-        threads,
-        action,
-        listKey,
-        sending.then(() => [...acted.values()]),
+      const reached = sending.then(() => [...acted.values()].filter((thread) => canTakeBack(thread, action)));
+      void takeBack(reversible, action, listKey, reached);
+      // Those that were still to come are left as they are.
+      void sending.then(() =>
+        rollBack(
+          threads.filter((thread) => !acted.has(thread.threadId) && !canTakeBack(thread, action)),
+          action,
+          listKey,
+        ),
       );
-    });
+    };
+    const offer = reversible.length > 0 ? offers.open(undo) : undefined;
     await sending;
     await Promise.all(answers);
 
@@ -249,8 +253,10 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const failures = report.failures();
     const [first] = failures;
     if (!first) endReport();
-    if (acted.size > 0) offers.announce(offer, bulkUndoMessage(action, acted.size));
-    else offers.withdraw(offer);
+    const done = bulkUndoMessage(action, acted.size);
+    if (acted.size > 0 && offer) offers.announce(offer, done);
+    else if (acted.size > 0) sayOnce(done, { variant: 'success' });
+    else if (offer) offers.withdraw(offer);
     if (first) {
       const { error = '' } = first;
       sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length, error), error);
@@ -267,6 +273,10 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     changeMany,
   };
 }
+
+/** The cloud has no way back from some of what it does. */
+const canTakeBack = ({ accountId }: TriageThread, { platformUndo }: TriageAction): boolean =>
+  !isPlatformAccountId(accountId) || platformUndo !== null;
 
 const idsOf = (threads: readonly TriageThread[]): string[] => threads.map(({ threadId }) => threadId);
 

@@ -176,6 +176,22 @@ test('what the cloud has archived stays away although the list still has it, and
   vi.useRealTimers();
 });
 
+test('an archive in the cloud offers no way back, also as one of many', async () => {
+  const rows = [rowOf('c', { accountId: 'platform:7' }), rowOf('d', { accountId: 'platform:7' }), rowOf('t')];
+  const messages = { t: [message('m', ['inbox'])] };
+  const list = listOf({ rows, messages, platformTriage: async () => ({ ok: true }) });
+  void list.triage.fireBulk(['c', 'd'], 'archive');
+  await until('both are archived', () => said().length === 1);
+  assert.deepEqual([said(), toasts.snapshot()[0]!.undo], [['Archived 2'], undefined]);
+  toasts.clear();
+  void list.triage.fireBulk(['c', 't'], 'archive');
+  await until('the mail server is asked', () => list.sent.length === 1);
+  list.sent[0]!.answer();
+  await until('both are archived', () => said().length === 1);
+  list.triage.undoLast();
+  assert.deepEqual(list.ids(), ['t']);
+});
+
 test('a label brings nothing back from a bin of Google', async () => {
   const [binned, kept] = [message('m1', ['trash'], { isAtGoogle: true }), message('m2', [WORK], { isAtGoogle: true })];
   const details = { label: { role: { custom: 'Play' }, name: 'Play' } };
