@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import PostalMime from 'postal-mime';
 import { afterEach, beforeEach, test } from 'vitest';
 import { MIGRATION_KEY } from '../src/main/accounts/migration/migrationStore.ts';
 import { PERSISTENT_STORE_OPTIONS } from '../src/main/settings/persistentStore.ts';
@@ -16,7 +17,7 @@ const ANN = 'ann@tavren.example';
 const EMAIL = 'alice@gmail.com';
 const HERE = `acc:${EMAIL}`;
 const LETTERS = 300;
-const TEXT = 'The boats leave at noon.\r\n'.repeat(100);
+const TEXT = 'The boats leave at noon.\n'.repeat(100);
 
 let providers: Providers;
 let folder: string;
@@ -29,11 +30,12 @@ const open = async () => {
   application = await Application.open({ userData: userData(), among: providers.forkOptions });
   await application.ready();
 };
-const deliver = () =>
-  providers.google.mail.deliver(
-    'alice',
-    `From: Bo <bo@two.example>\r\nTo: ${EMAIL}\r\nSubject: Letter ${++letters}\r\nMessage-ID: <${letters}@two.example>\r\n\r\n${TEXT}`,
-  );
+/** The newest last. */
+function deliver(): Promise<void> {
+  const date = new Date(Date.now() - 86_400_000 + (letters += 1) * 60_000).toUTCString();
+  const head = `From: Bo <bo@two.example>\nTo: ${EMAIL}\nSubject: Letter ${letters}\nDate: ${date}`;
+  return providers.google.mail.deliver('alice', `${head}\nMessage-ID: <${letters}@two.example>\n\n${TEXT}`);
+}
 
 /** How many messages each account has in the store. */
 async function counts(): Promise<Record<string, number>> {
@@ -120,11 +122,7 @@ test('it is switched with its mail and what was set for it', async () => {
     '["bo@two.example"]',
   );
   assert.equal(await application.evaluate(`localStorage.getItem('tavren.classic.vipSenders.${inCloud}')`), null);
-  console.log(
-    await application.text(),
-    application.output,
-    providers.cloud.pushRelay.registered.map((r) => r.mailbox),
-  );
+  await application.untilShown('Switched Ada to on-device.');
 });
 
 test('it goes on after the program was killed at each step, and asks its owner once', async () => {
@@ -139,4 +137,32 @@ test('it goes on after the program was killed at each step, and asks its owner o
     await open();
   }
   await assertSwitched(saidBytes);
+});
+
+test('whoever reads and answers a letter meanwhile goes on where they were', async () => {
+  await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}')`);
+  await application.quit();
+  await open();
+  await application.until(`tavren.accounts.list().then(({ platformRead }) => platformRead === 'ok')`);
+  await application.openConversation(`Letter ${letters}`);
+  await application.press('r');
+  await application.untilFocusOn('Message body');
+  await application.act({ do: 'type', text: 'At noon, then. ' });
+  const { outcome } = await application.evaluate<{ outcome: string }>(`tavren.accounts.migrationRun('${inCloud}')`);
+  assert.equal(outcome, 'migrated');
+  await application.until(`document.querySelector('.composer')?.innerText.includes('${EMAIL}')`);
+  await application.act({ do: 'type', text: 'See you.' });
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to editing');
+  await application.goTo('Send…');
+  await application.press('Enter');
+  await application.untilAsked(/Send this message\?/);
+  await application.act({ do: 'answerDialog', button: 'Send' });
+  const { sent } = providers.google.mail;
+  await until('the answer has left', () => sent.length === 1);
+  assert.ok((await PostalMime.parse(sent[0]!.data)).text!.startsWith('At noon, then. See you.'));
+  assert.equal(
+    await application.evaluate(`document.querySelector('article').ariaLabel`),
+    `Conversation: Letter ${letters}`,
+  );
 });
