@@ -62,7 +62,9 @@ const READY: AccountsLoadState = { kind: 'ready' };
 
 function pageBridge(): LiveAccountStoreBridge | null {
   const bridge = getRealBridge();
-  return bridge && { list: bridge.accounts.list, onEngineEvent: bridge.live.onEngineEvent };
+  if (!bridge) return null;
+  const { onEngineEvent, onAccountRoutesChanged } = bridge.live;
+  return { list: bridge.accounts.list, onEngineEvent, onAccountRoutesChanged };
 }
 
 function createAccountsHub(options: UseAccountsOptions) {
@@ -144,6 +146,7 @@ function createAccountsHub(options: UseAccountsOptions) {
     settingsStore.subscribe(recolor),
     store?.subscribe(republishAccounts),
     live?.dispose,
+    liveBridge?.onAccountRoutesChanged?.(() => void live?.refresh()),
     liveBridge?.onEngineEvent((event) => {
       ledger.observe(event, Date.now());
       const accountStatuses = ledger.statuses();
