@@ -235,6 +235,7 @@ test('a sign-out leaves nothing here of the mailboxes in the cloud, and the othe
   const secretWatch = watchForSecrets();
   const linked = ['gina@gmail.com', 'gina@proton.me'];
   for (const address of ['hans@gmail.com', ...linked]) await receive(address, `Ferry ${address}`);
+  google.identity.behaviour.whoSignsIn = 'hans@gmail.com';
   const connected = `tavren.accounts.connectStandalone({ provider: 'google', email: 'hans@gmail.com' })`;
   assert.ok((await application.evaluate<{ ok: boolean }>(connected)).ok);
   await cloud.mailboxes.link(ANN, 'google', 'gina@gmail.com');

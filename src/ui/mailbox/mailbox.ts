@@ -179,6 +179,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
           return state.close();
         }
         const guest = visitor.snapshot();
+        if (event.event === 'account_state' && event.state.moved_to !== undefined) {
+          const { account_id: accountId, state: change } = event;
+          state.followMailbox(accountId, change.moved_to!);
+          if (guest?.accountId === accountId) visitor.set({ ...guest, accountId: change.moved_to! });
+        }
         if (event.event !== 'delta' || !guest) return;
         const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
         if (changed) visitor.set(threadRowFromHeader(changed));
