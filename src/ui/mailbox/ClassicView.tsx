@@ -12,6 +12,7 @@ import {
 import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { accountAccentColor } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
@@ -267,7 +268,9 @@ export async function openFound(mailbox: Mailbox, threadId: string, messageId?: 
   const wanted = arrive();
   const isOpen = mailbox.state.snapshot().open?.threadId === threadId;
   if (isOpen && wanted) mailbox.answer(threadId, wanted);
-  if (!isFound) toasts.info('This conversation couldn’t be found any more.');
+  if (isFound) return;
+  const isInCloud = isNamedByCloud(threadId);
+  toasts.info(`This conversation couldn’t be ${isInCloud ? 'read from the Tavren cloud' : 'found any more'}.`);
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */
