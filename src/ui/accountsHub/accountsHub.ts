@@ -62,7 +62,9 @@ const READY: AccountsLoadState = { kind: 'ready' };
 
 function pageBridge(): LiveAccountStoreBridge | null {
   const bridge = getRealBridge();
-  return bridge && { list: bridge.accounts.list, onEngineEvent: bridge.live.onEngineEvent };
+  if (!bridge) return null;
+  const { onEngineEvent, onAccountRoutesChanged } = bridge.live;
+  return { list: bridge.accounts.list, onEngineEvent, onAccountRoutesChanged };
 }
 
 function createAccountsHub(options: UseAccountsOptions) {
@@ -90,8 +92,9 @@ function createAccountsHub(options: UseAccountsOptions) {
 
   // Before the list below loses the account.
   const stopFollowing = liveBridge?.onEngineEvent((event) => {
-    if (event.event !== 'account_state' || event.account_id !== snapshot().activeAccountId) return;
-    if (event.state.moved_to !== undefined) setActive(event.state.moved_to);
+    if (event.event !== 'account_state' || event.state.moved_to === undefined) return;
+    if (event.account_id === snapshot().activeAccountId) setActive(event.state.moved_to);
+    void readOverrides();
   });
   const live = liveBridge && createLiveAccountStore(liveBridge, { overrides: () => overrides });
   const store = live ?? options.store ?? (demonstration ? demonstrationStore(demonstration) : null);
@@ -121,6 +124,11 @@ function createAccountsHub(options: UseAccountsOptions) {
     republishAccounts();
   }
 
+  const readOverrides = async () =>
+    prefsBridge?.getDisplayNameOverrides().then(label, () => {
+      // The names that are shown stay.
+    });
+
   let colors = '';
   /** Everyone who draws an account takes its colour anew from a new list. */
   function recolor(): void {
@@ -138,6 +146,7 @@ function createAccountsHub(options: UseAccountsOptions) {
     settingsStore.subscribe(recolor),
     store?.subscribe(republishAccounts),
     live?.dispose,
+    liveBridge?.onAccountRoutesChanged?.(() => void live?.refresh()),
     liveBridge?.onEngineEvent((event) => {
       ledger.observe(event, Date.now());
       const accountStatuses = ledger.statuses();
@@ -146,9 +155,7 @@ function createAccountsHub(options: UseAccountsOptions) {
     }),
   ];
   republishAccounts();
-  const labelled = prefsBridge?.getDisplayNameOverrides().then(label, () => {
-    // The imported names stay.
-  });
+  const labelled = readOverrides();
 
   return {
     firstAttempt: Promise.all([live?.firstAttempt, labelled, settingsStore.load()]),

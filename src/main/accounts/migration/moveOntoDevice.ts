@@ -28,6 +28,7 @@ export interface MoveOntoDevicePorts {
   cloud: {
     /** From now on the cloud alone serves the mailbox. */
     forget(platformId: AccountId): void;
+    isListed(platformId: AccountId): boolean;
     /** Looks again who is to be served by whom. */
     refresh(): void;
     revoke(platformId: AccountId): Promise<StepResult>;
@@ -64,7 +65,23 @@ export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
   }
 
   const controller = new BrokeredMigrationController({
-    listBrokered: () => inventory.listBrokered((platformId) => isInterrupted(store.get(platformId))),
+    async listBrokered() {
+      const read = await inventory.listBrokered((platformId) => isInterrupted(store.get(platformId)));
+      if (!read.ok) return read;
+      // The cloud lists it no more once its access has ended, also where nobody heard of that.
+      const unlisted = store
+        .list()
+        .filter(
+          (record) => isInterrupted(record) && !read.accounts.some((row) => row.account_id === record.platformId),
+        );
+      const rows = unlisted.map(({ platformId, email, provider }) => ({
+        account_id: platformId,
+        email,
+        display_name: null,
+        oauth_provider: provider,
+      }));
+      return { ok: true, accounts: [...read.accounts, ...rows] };
+    },
     connect: signIns.connector.connect,
     accountIdForEmail,
     async rekeyLocalMailbox(from, to) {
@@ -138,7 +155,12 @@ export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
     isBeingMoved: (platformId: AccountId): boolean => platformId === moving,
     /** Whether the account on this device has yet to get its mail. Until then the one of the cloud stands for both. */
     isArriving: (accountId: AccountId): boolean =>
-      store.list().some((record) => record.state === 'connected' && record.standaloneAccountId === accountId),
+      store
+        .list()
+        .some(
+          ({ platformId, state, standaloneAccountId }) =>
+            state === 'connected' && standaloneAccountId === accountId && cloud.isListed(platformId),
+        ),
     /** The account on this device is gone. */
     forgetReplacedBy: (accountId: AccountId): void => store.forgetReplacedBy(accountId),
     /** An engine has begun. */

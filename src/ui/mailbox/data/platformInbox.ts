@@ -68,6 +68,7 @@ const FAILURE_KINDS: Partial<Record<string, ReadFailureKind>> = { auth_expired: 
 function kindOfReason(reason: string | undefined): ReadFailureKind {
   if (reason === undefined || reason === 'store_unreadable') return 'unavailable';
   if (reason === 'no_jwt' || reason === 'http_401') return 'signed_out';
+  if (reason === 'http_403') return 'access_ended';
   return cloudFailureKind(reason) === 'offline' ? 'network' : 'cloud_fault';
 }
 
@@ -201,9 +202,11 @@ export function createPlatformInbox(
         const { account_id: accountId } = event;
         const held = snapshot().mailboxes[accountId];
         if (!held?.isLocal) return;
+        // Perhaps the engine gives the mailbox up, and its mail is in the cloud alone.
+        const isGoing = event.removed.length > 1;
         // Only the store knows what is found in it. And an answer that is under way may be older than this.
-        if (search || held.status === 'error' || asked.has(accountId)) void readFirst(accountId);
-        const next = search ? held : afterDelta(held, event);
+        if (search || isGoing || held.status === 'error' || asked.has(accountId)) void readFirst(accountId);
+        const next = search || isGoing ? held : afterDelta(held, event);
         if (next !== held) change(accountId, next);
       });
       return () => {

@@ -1,0 +1,262 @@
+/** Mailboxes that lie in the Tavren cloud, as somebody works with them; what was done is looked up on their mail servers. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
+import { Application } from '../tools/application.ts';
+import { withMail } from '../tools/cloud/linkedMail.ts';
+import type { LinkedMailbox } from '../tools/cloud/mailboxes.ts';
+import { openWithKey, profileKey } from '../tools/profileStore.ts';
+import { startProviders, type Providers } from '../tools/providers/providers.ts';
+import { watchForSecrets } from '../tools/secretWatch.ts';
+import { until } from '../tools/until.ts';
+
+const ANN = 'ann@tavren.example';
+const PASSWORD = 'correct horse';
+let providers: Providers;
+let folder: string;
+let application: Application;
+
+const quoted = (value: unknown) => JSON.stringify(value);
+const LIST = `document.querySelector('[aria-label="Message list"] [role=listbox]')`;
+const untilListed = (...subjects: string[]) =>
+  application.until(
+    `((wanted, rows) => rows.length === wanted.length &&
+      wanted.every((subject) => rows.some((row) => row.querySelector('.thread-subject > span').innerText === subject))
+    )(${quoted(subjects)}, [...${LIST}?.querySelectorAll('[role=option]') ?? []])`,
+    { withinMs: 30_000 },
+  );
+
+let minutes = 0;
+/** The newest last. */
+async function receive(address: string, subject: string, name = subject, answers = ''): Promise<void> {
+  const id = (letter: string) => `<${`${letter} ${address}`.replace(/\W/g, '.')}@two.example>`;
+  const date = new Date(Date.now() - 3_600_000 + (minutes += 1) * 60_000);
+  const letter = [
+    `From: Bo Lind <bo@two.example>\nTo: ${address}\nSubject: ${subject}\nDate: ${date.toUTCString()}`,
+    `Message-ID: ${id(name)}${answers && `\nIn-Reply-To: ${id(answers)}`}\nMIME-Version: 1.0`,
+    'Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/plain\n',
+    `All about ${name}.\n--b\nContent-Type: text/plain; name=tide.txt\nContent-Disposition: attachment\n`,
+    'High at noon\n--b--\n',
+  ].join('\n');
+  if (isProton(address)) await providers.cloud.forwarding.forward(ANN, address, letter);
+  else await providers.google.mail.deliver(address.split('@')[0]!, letter);
+}
+
+const isProton = (address: string) => address.endsWith('@proton.me');
+const mailboxOf = (address: string): LinkedMailbox => providers.cloud.mailboxes.find(ANN, address)!;
+
+/** What lies in a folder on the mail server: each subject with the marks that all its letters have. */
+const onServer = (address: string, use = 'INBOX') =>
+  withMail(mailboxOf(address), async (client) => {
+    const path = (await client.list()).find((one) => one.path === use || one.specialUse === use)!.path;
+    const { exists } = await client.mailboxOpen(path, { readOnly: true });
+    const messages = exists ? await client.fetchAll('1:*', { envelope: true, flags: true }) : [];
+    const found: Record<string, Set<string>> = {};
+    for (const { envelope, flags } of messages) {
+      const subject = envelope!.subject!;
+      found[subject] = flags!.intersection(found[subject] ?? flags!);
+    }
+    return found;
+  });
+
+async function open(): Promise<void> {
+  application = await Application.open({ userData: join(folder, 'profile'), among: providers.forkOptions });
+  await application.ready();
+}
+
+beforeAll(async () => void (providers = await startProviders()));
+afterAll(() => providers?.close());
+beforeEach(async () => {
+  Object.assign(providers.cloud.behaviour, { conduct: 'well', tokenSeconds: 900 });
+  folder = mkdtempSync(join(tmpdir(), 'cloud-journey-'));
+  await open();
+  // What is sent leaves at once.
+  await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}')`);
+});
+afterEach(async () => {
+  await application?.quit();
+  rmSync(folder, { recursive: true, force: true });
+  for (const { id } of [...providers.cloud.mailboxes.linked]) await providers.cloud.mailboxes.unlink(id);
+});
+
+async function chooseInAccountMenu(item: string): Promise<void> {
+  await application.until(`!!document.querySelector('.tavren-account-trigger')`);
+  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
+  await application.press('Enter');
+  await application.until(`!!document.activeElement.closest('[role=menu]')`);
+  await application.goTo(item, 'ArrowDown');
+  await application.press('Enter');
+}
+
+async function signIn(isRailOn: boolean): Promise<void> {
+  const { ok } = await application.evaluate<{ ok: boolean }>(
+    `tavren.settings.set({ ingestionAutoPopulate: true, engineOAuthRail: ${isRailOn} })
+      .then(() => tavren.auth.login(${quoted(ANN)}, ${quoted(PASSWORD)}, true))`,
+  );
+  assert.ok(ok);
+}
+
+/** The engine has read the mailboxes, and answers for them. */
+async function untilHere(...addresses: string[]): Promise<void> {
+  for (const address of addresses) {
+    const list = `tavren.live.platformListThreads({ accountId: 'platform:${mailboxOf(address).id}' })`;
+    await application.until(`${list}.then(({ isLocal }) => isLocal)`);
+  }
+}
+
+async function linkInBrowser(address: string): Promise<void> {
+  providers.google.identity.behaviour.whoSignsIn = address;
+  await chooseInAccountMenu('Add account');
+  await application.goTo('Google Workspace / Gmail');
+  await application.press('Enter');
+  await application.goTo('Other options');
+  await application.press('Enter');
+  await application.goTo('Connect through Tavren');
+  await application.press('Enter');
+  await until(`${address} is linked`, () => mailboxOf(address));
+  await application.goTo('Done');
+  await application.press('Enter');
+  await application.untilShown(address, { withinMs: 20_000 });
+}
+
+/** Up to the yes. The open conversation is answered with a file. */
+async function answerWith(fileName: string): Promise<void> {
+  await application.press('r');
+  await application.untilFocusOn('Message body');
+  await application.act({ do: 'type', text: 'Here is the plan.' });
+  const path = join(folder, fileName);
+  writeFileSync(path, 'Noon, at the quay');
+  await application.act({ do: 'dropFiles', selector: '.composer', paths: [path] });
+  await application.untilShown(fileName);
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to editing');
+  await application.goTo('Send…');
+  await application.press('Enter');
+  await application.untilAsked(/Send this message\?/);
+  await application.act({ do: 'answerDialog', button: 'Send' });
+}
+
+const cases = [
+  { where: 'in the cloud alone', addresses: ['alice@gmail.com', 'carol@gmail.com', 'ann@proton.me'], isRailOn: false },
+  {
+    where: 'with their mail on this computer',
+    addresses: ['dora@gmail.com', 'eric@gmail.com', 'dora@proton.me'],
+    isRailOn: true,
+  },
+];
+for (const { where, addresses, isRailOn } of cases) {
+  test(`mailboxes are linked in the browser, read, searched, sorted and answered with files, ${where}`, async () => {
+    for (const address of addresses) {
+      await receive(address, `Boats ${address}`, 'rowing');
+      await receive(address, `Tides ${address}`);
+      await receive(address, `Boats ${address}`, 'sailing', 'rowing');
+    }
+    await signIn(isRailOn);
+    for (const address of addresses) if (!isProton(address)) await linkInBrowser(address);
+    const all = addresses.flatMap((address) => [`Boats ${address}`, `Tides ${address}`]);
+    await untilListed(...all);
+    if (isRailOn) await untilHere(...addresses.filter((address) => !isProton(address)));
+
+    await application.press('/');
+    await application.type('tides');
+    await untilListed(...addresses.map((address) => `Tides ${address}`));
+    await application.press('Escape');
+    await untilListed(...all);
+
+    for (const address of addresses) {
+      await application.openConversation(`Boats ${address}`);
+      await application.untilShown(`All about sailing.`);
+      await until('it is read at the mail server', async () =>
+        (await onServer(address))[`Boats ${address}`]?.has('\\Seen'),
+      );
+      await application.press('s');
+      await until('it is starred at the mail server', async () =>
+        (await onServer(address))[`Boats ${address}`]?.has('\\Flagged'),
+      );
+
+      await answerWith('plan.txt');
+      const { sent } = mailboxOf(address).mail.server;
+      const isAnswer = ({ data }: { data: string }) => data.includes(`Subject: Re: Boats ${address}`);
+      await until('the answer has left', () => sent.some(isAnswer));
+      const [answer] = sent.filter(isAnswer);
+      assert.match(answer!.data, /In-Reply-To: <sailing[^]*filename=plan\.txt[^]*Tm9vbiwgYXQgdGhlIHF1YXk=/);
+      await application.untilFocusOn('Done');
+      await application.press('Enter');
+      assert.ok(`Re: Boats ${address}` in (await onServer(address, '\\Sent')));
+
+      await application.openConversation(`Boats ${address}`);
+      await application.press('e');
+      await until('it is archived at the mail server', async () => !(`Boats ${address}` in (await onServer(address))));
+      assert.deepEqual(Object.keys(await onServer(address)), [`Tides ${address}`]);
+    }
+    await untilListed(...addresses.map((address) => `Tides ${address}`));
+  });
+}
+
+test('while the cloud is gone nothing vanishes, and a letter waits and then arrives once', async () => {
+  const { cloud, google } = providers;
+  const addresses = ['fred@gmail.com', 'fred@proton.me'];
+  for (const address of addresses) await receive(address, `Ferry ${address}`);
+  await cloud.mailboxes.link(ANN, 'google', 'fred@gmail.com');
+  cloud.behaviour.tokenSeconds = 15;
+  await signIn(true);
+  const subjects = addresses.map((address) => `Ferry ${address}`);
+  await untilListed(...subjects);
+  await untilHere('fred@gmail.com');
+  await application.openConversation('Ferry fred@gmail.com');
+
+  cloud.behaviour.conduct = 'gone';
+  await answerWith('plan.txt');
+  await application.untilShown('Saved to your Outbox');
+  await application.press('Escape');
+  // Longer than the session lasts.
+  await sleep(20_000);
+  await untilListed(...subjects);
+  cloud.behaviour.conduct = 'well';
+  const answers = () => google.mail.sent.filter(({ data }) => data.includes('Subject: Re: Ferry'));
+  await until('the letter has left', () => answers().length > 0);
+  await application.until(`!!document.querySelector('[aria-label="Outbox"]')`);
+  await untilListed(...subjects);
+
+  cloud.behaviour.conduct = 'gone';
+  await application.quit();
+  await open();
+  await untilListed('Ferry fred@gmail.com');
+  cloud.behaviour.conduct = 'well';
+  await untilListed(...subjects);
+  assert.equal(answers().length, 1);
+});
+
+test('a sign-out leaves nothing here of the mailboxes in the cloud, and the others as they were', async () => {
+  const { cloud, google } = providers;
+  const secretWatch = watchForSecrets();
+  const linked = ['gina@gmail.com', 'gina@proton.me'];
+  for (const address of ['hans@gmail.com', ...linked]) await receive(address, `Ferry ${address}`);
+  google.identity.behaviour.whoSignsIn = 'hans@gmail.com';
+  const connected = `tavren.accounts.connectStandalone({ provider: 'google', email: 'hans@gmail.com' })`;
+  assert.ok((await application.evaluate<{ ok: boolean }>(connected)).ok);
+  await cloud.mailboxes.link(ANN, 'google', 'gina@gmail.com');
+  await signIn(true);
+  await untilHere('gina@gmail.com');
+  await untilListed('Ferry hans@gmail.com', ...linked.map((address) => `Ferry ${address}`));
+
+  await application.evaluate('tavren.auth.logout(true)');
+  await untilListed('Ferry hans@gmail.com');
+  const userData = join(folder, 'profile');
+  const db = openWithKey(join(userData, 'tavren-mail-store.sqlite'), await profileKey(userData));
+  const subjects = db.prepare('SELECT subject FROM message').pluck();
+  await until('their mail is gone', () => subjects.all().length === 1);
+  db.close();
+  // Also where the engine had no time to say so.
+  await application.quit();
+  await open();
+  await untilListed('Ferry hans@gmail.com');
+  const railMap = join(userData, 'tavren-mail-rail-map.json');
+  await until('nobody remembers them', () => !readFileSync(railMap, 'utf8').includes('gina'));
+  const secrets = [...cloud.secrets, ...google.identity.secrets];
+  assert.deepEqual(secretWatch.findIn([folder], secrets), []);
+  secretWatch.stop();
+});
