@@ -1,7 +1,7 @@
-/** Letters of a mailbox that is linked in the Tavren cloud, in the real window, while the line and the program break off. */
+/** Letters of a mailbox in the Tavren cloud between "Send" and their arrival, while lines and the program itself break off. */
 import assert from 'node:assert/strict';
-import { randomBytes } from 'node:crypto';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import PostalMime from 'postal-mime';
@@ -9,36 +9,33 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import type { LinkedMailbox } from '../tools/cloud/mailboxes.ts';
 import { startProviders, type Providers } from '../tools/providers/providers.ts';
+import { root } from '../tools/steps.ts';
 import { until } from '../tools/until.ts';
 
 const SEND = 'POST /api/v1/messages';
-const PERSON = 'ann@tavren.example';
-const LINKED = 'alice@gmail.com';
-const JOERG = 'joerg@two.example';
+const ANN = 'ann@tavren.example';
+const PICTURE = readFileSync(join(root, 'tools', 'ferry.jpg'));
 
 let providers: Providers;
 let folder: string;
 let application: Application;
 let mailbox: LinkedMailbox;
-const shot = async (name: string) => writeFileSync(`/tmp/send/shots/${name}.png`, await application.picture());
+
+const sent = (subject: string) =>
+  providers.google.mail.sent.filter(({ data }) => data.includes(`\r\nSubject: ${subject}\r\n`));
 
 async function open(): Promise<void> {
-  application = await Application.open({
-    userData: join(folder, 'profile'),
-    among: providers.forkOptions,
-    toldFile: join(folder, 'told'),
-  });
+  application = await Application.open({ userData: join(folder, 'profile'), among: providers.forkOptions });
   await application.ready();
 }
 
 beforeAll(async () => {
   providers = await startProviders();
   folder = mkdtempSync(join(tmpdir(), 'cloud-letters-'));
-  mailbox = await providers.cloud.mailboxes.link(PERSON, 'google', LINKED);
+  mailbox = await providers.cloud.mailboxes.link(ANN, 'google', 'alice@gmail.com');
   await open();
   await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}');
-    tavren.settings.set({ ingestionAutoPopulate: true })`);
-  await application.evaluate(`tavren.auth.login('${PERSON}', 'correct horse')`);
+    tavren.settings.set({ ingestionAutoPopulate: true }).then(() => tavren.auth.login('${ANN}', 'correct horse', true))`);
   await application.until(`!!document.querySelector('[aria-label="Message list"]')`);
 });
 afterAll(async () => {
@@ -52,7 +49,7 @@ async function write(subject: string): Promise<void> {
   await application.until(`document.activeElement.matches('[role=listbox]')`);
   await application.press('c');
   await application.untilFocusOn('To');
-  await application.act({ do: 'type', text: JOERG });
+  await application.act({ do: 'type', text: 'joerg@two.example' });
   await application.press('Enter');
   await application.goTo('Subject');
   await application.act({ do: 'type', text: subject });
@@ -60,25 +57,59 @@ async function write(subject: string): Promise<void> {
   await application.act({ do: 'type', text: `All of ${subject}` });
 }
 
-async function attach(path: string): Promise<void> {
-  await application.goTo('Attach a file');
+/** Up to the yes. */
+async function send(): Promise<void> {
+  await application.press('Ctrl+Enter');
+  await application.untilFocusOn('Back to editing');
+  await application.goTo('Send…');
   await application.press('Enter');
-  await application.untilAsked(/./);
-  await application.act({ do: 'chooseInDialog', paths: [path] });
+  await application.untilAsked(/Send this message\?/);
+  await application.act({ do: 'answerDialog', button: 'Send' });
 }
 
-test('look', async () => {
+test('whose mailbox may only be read gives the permission in the browser, and the letter leaves with its picture', async () => {
   mailbox.rights.send = false;
-  await application.evaluate(`tavren.accounts.list().then((l) => JSON.stringify(l))`).then(console.log);
-  await write('May not');
-  await application.untilShown('Reconnect to enable sending');
+  await application.evaluate('tavren.accounts.list()');
+  await write('Harbour');
+  await application.act({
+    do: 'chooseFiles',
+    selector: 'input[type=file]',
+    paths: [join(root, 'tools', 'ferry.jpg')],
+  });
+  await application.until(`document.querySelector('.letter-text img')?.naturalWidth > 0`);
   await application.goTo('Reconnect to enable sending');
   await application.press('Enter');
   await application.untilShown('The consent page opened in your browser.');
-  await until('he has agreed', () => mailbox.rights.send);
-  const t = Date.now();
+  await until('its owner has agreed', () => mailbox.rights.send);
   await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
-  await application.until(`!document.body.innerText.includes('Reconnect to enable')`, { withinMs: 30_000 });
-  console.log('gone after', Date.now() - t, await application.text());
-  assert.ok(mailbox && PostalMime && SEND && until && randomBytes && attach);
+  await application.until(`!document.body.innerText.includes('Reconnect to enable sending')`);
+  await send();
+  await application.untilFocusOn('Done');
+  await application.press('Enter');
+  const [letter] = sent('Harbour');
+  const { html = '' } = await PostalMime.parse(letter!.data);
+  assert.ok(html.includes(`src="data:image/jpeg;base64,${PICTURE.toString('base64')}"`));
+});
+
+test('a letter over which the program dies says that it may have arrived, and sent once more it arrives once', async () => {
+  await write('Tides');
+  const ended = once(application.process, 'exit');
+  // When all is done, and before anybody hears of it.
+  providers.cloud.faults[SEND] = ['none', { says: () => application.process.kill('SIGKILL') }];
+  await send();
+  await ended;
+  assert.equal(sent('Tides').length, 1);
+
+  await open();
+  await application.untilShown('we can’t confirm whether it went out');
+  await application.evaluate(`document.querySelector('[aria-label^="Outbox"]').click()`);
+  await application.untilShown('May already have been sent');
+  await application.goTo('I checked Sent');
+  await application.press('Enter');
+  await application.untilFocusOn('Send again');
+  await application.press('Enter');
+  await application.untilAsked(/Send this queued message now\?/);
+  await application.act({ do: 'answerDialog', button: 'Send' });
+  await application.until('tavren.live.outboxList().then((items) => items.length === 0)');
+  assert.equal(sent('Tides').length, 1);
 });
