@@ -76,13 +76,15 @@ export function AccountCard(props: AccountCardProps) {
           {!isRemoving && (
             <>
               <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
-              <IconButton
-                icon="refresh"
-                size="small"
-                label={`Sync now ${displayName}`}
-                isBusy={sync.isAsking}
-                onClick={() => void sync.ask()}
-              />
+              {!account.isInCloudAlone && (
+                <IconButton
+                  icon="refresh"
+                  size="small"
+                  label={`Sync now ${displayName}`}
+                  isBusy={sync.isAsking}
+                  onClick={() => void sync.ask()}
+                />
+              )}
             </>
           )}
           {isLocal && !isRemoving && (
