@@ -42,7 +42,8 @@ export function AccountCard(props: AccountCardProps) {
   const sync = useSyncNow(accountId, props.syncNow);
   const now = useClock();
   const cardRef = useRef<HTMLDivElement>(null);
-  useFocusHeir(cardRef, '.tavren-account-actions button');
+  // One that is removed leads on to the heading. Only who switched it goes on with the mailbox.
+  useFocusHeir(cardRef, isLocal ? 'h1' : '.tavren-account-actions button');
   const syncLine = (
     <>
       {sync.isAccepted ? (
