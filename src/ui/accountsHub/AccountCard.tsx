@@ -42,7 +42,8 @@ export function AccountCard(props: AccountCardProps) {
   const sync = useSyncNow(accountId, props.syncNow);
   const now = useClock();
   const cardRef = useRef<HTMLDivElement>(null);
-  useFocusHeir(cardRef, '.tavren-account-actions button');
+  // One that is removed leads on to the heading. Only who switched it goes on with the mailbox.
+  useFocusHeir(cardRef, isLocal ? 'h1' : '.tavren-account-actions button');
   const syncLine = (
     <>
       {sync.isAccepted ? (
@@ -76,13 +77,15 @@ export function AccountCard(props: AccountCardProps) {
           {!isRemoving && (
             <>
               <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
-              <IconButton
-                icon="refresh"
-                size="small"
-                label={`Sync now ${displayName}`}
-                isBusy={sync.isAsking}
-                onClick={() => void sync.ask()}
-              />
+              {!account.isInCloudAlone && (
+                <IconButton
+                  icon="refresh"
+                  size="small"
+                  label={`Sync now ${displayName}`}
+                  isBusy={sync.isAsking}
+                  onClick={() => void sync.ask()}
+                />
+              )}
             </>
           )}
           {isLocal && !isRemoving && (
