@@ -18,6 +18,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   print: async () => (await import('./bench/print.ts')).benchPrint(),
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),
   'sign-in': async () => (await import('./bench/signIn.ts')).benchSignIn(),
+  'cloud-mailbox': async () => (await import('./bench/cloudMailbox.ts')).benchCloudMailbox(),
   calendar: async () => (await import('./bench/calendar.ts')).benchCalendar(),
   contacts: async () => (await import('./bench/contacts.ts')).benchContacts(),
   erase: async () => (await import('./bench/erase.ts')).benchErase(),
