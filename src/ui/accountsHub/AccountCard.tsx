@@ -1,5 +1,5 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
@@ -8,7 +8,6 @@ import { type AccountHealth, AccountStatusLine, formatSyncLine } from '../accoun
 import { getBridge } from '../bridge/bridge.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
-import { useFocusHeir } from '../design/focusHeir.ts';
 import { Card } from '../design/ListRow.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { Spinner } from '../design/Spinner.tsx';
@@ -41,8 +40,6 @@ export function AccountCard(props: AccountCardProps) {
   const isImporting = useSyncExternalStore(runningImports.subscribe, () => runningImports.snapshot().has(accountId));
   const sync = useSyncNow(accountId, props.syncNow);
   const now = useClock();
-  const cardRef = useRef<HTMLDivElement>(null);
-  useFocusHeir(cardRef, '.tavren-account-actions button');
   const syncLine = (
     <>
       {sync.isAccepted ? (
@@ -63,7 +60,7 @@ export function AccountCard(props: AccountCardProps) {
 
   return (
     <Card label={displayName}>
-      <div ref={cardRef} className="tavren-account-card">
+      <div className="tavren-account-card">
         <AccountColour accountId={accountId} displayName={displayName} />
         <div className="tavren-account-heading">
           <div>
