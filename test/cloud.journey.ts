@@ -1,6 +1,6 @@
 /** Mailboxes that lie in the Tavren cloud, as somebody works with them; what was done is looked up on their mail servers. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -8,7 +8,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { withMail } from '../tools/cloud/linkedMail.ts';
 import type { LinkedMailbox } from '../tools/cloud/mailboxes.ts';
+import { openWithKey, profileKey } from '../tools/profileStore.ts';
 import { startProviders, type Providers } from '../tools/providers/providers.ts';
+import { watchForSecrets } from '../tools/secretWatch.ts';
 import { until } from '../tools/until.ts';
 
 const ANN = 'ann@tavren.example';
@@ -230,4 +232,35 @@ test('while the cloud is gone nothing vanishes, and a letter waits and then arri
   cloud.behaviour.conduct = 'well';
   await untilListed(...subjects);
   assert.equal(answers().length, 1);
+});
+
+test('a sign-out leaves nothing here of the mailboxes in the cloud, and the others as they were', async () => {
+  const { cloud, google } = providers;
+  const secretWatch = watchForSecrets();
+  const linked = ['gina@gmail.com', 'gina@proton.me'];
+  for (const address of ['hans@gmail.com', ...linked]) await receive(address, `Ferry ${address}`);
+  google.identity.behaviour.whoSignsIn = 'hans@gmail.com';
+  const connected = `tavren.accounts.connectStandalone({ provider: 'google', email: 'hans@gmail.com' })`;
+  assert.ok((await application.evaluate<{ ok: boolean }>(connected)).ok);
+  await cloud.mailboxes.link(ANN, 'google', 'gina@gmail.com');
+  await signIn(true);
+  await untilHere('gina@gmail.com');
+  await untilListed('Ferry hans@gmail.com', ...linked.map((address) => `Ferry ${address}`));
+
+  await application.evaluate('tavren.auth.logout(true)');
+  await untilListed('Ferry hans@gmail.com');
+  const userData = join(folder, 'profile');
+  const db = openWithKey(join(userData, 'tavren-mail-store.sqlite'), await profileKey(userData));
+  const subjects = db.prepare('SELECT subject FROM message').pluck();
+  await until('their mail is gone', () => subjects.all().length === 1);
+  db.close();
+  // Also where the engine had no time to say so.
+  await application.quit();
+  await open();
+  await untilListed('Ferry hans@gmail.com');
+  const railMap = join(userData, 'tavren-mail-rail-map.json');
+  await until('nobody remembers them', () => !readFileSync(railMap, 'utf8').includes('gina'));
+  const secrets = [...cloud.secrets, ...google.identity.secrets];
+  assert.deepEqual(secretWatch.findIn([folder], secrets), []);
+  secretWatch.stop();
 });

@@ -50,6 +50,8 @@ export interface AccountSummary {
   isFirstSync?: true;
   route?: 'engine' | 'platform';
   writable?: boolean;
+  /** The engine does not hold it: whatever it said of it before is over. */
+  isInCloudAlone?: true;
   /** It signs in with a password at servers that the user can edit. */
   hasOwnServers?: true;
 }
@@ -84,6 +86,7 @@ export function wireSummaryToUi(wire: WireAccountSummary, overrides: DisplayName
     ...(wire.is_first_sync === true && { isFirstSync: true as const }),
     ...(wire.route !== undefined && { route: wire.route }),
     ...(wire.writable !== undefined && { writable: wire.writable }),
+    ...(source === 'platform' && wire.provenance?.includes('engine') === false && { isInCloudAlone: true as const }),
     ...(wire.server_config && { hasOwnServers: true as const }),
   };
 }

@@ -62,7 +62,9 @@ const READY: AccountsLoadState = { kind: 'ready' };
 
 function pageBridge(): LiveAccountStoreBridge | null {
   const bridge = getRealBridge();
-  return bridge && { list: bridge.accounts.list, onEngineEvent: bridge.live.onEngineEvent };
+  if (!bridge) return null;
+  const { onEngineEvent, onAccountRoutesChanged } = bridge.live;
+  return { list: bridge.accounts.list, onEngineEvent, onAccountRoutesChanged };
 }
 
 function createAccountsHub(options: UseAccountsOptions) {
@@ -138,6 +140,7 @@ function createAccountsHub(options: UseAccountsOptions) {
     settingsStore.subscribe(recolor),
     store?.subscribe(republishAccounts),
     live?.dispose,
+    liveBridge?.onAccountRoutesChanged?.(() => void live?.refresh()),
     liveBridge?.onEngineEvent((event) => {
       ledger.observe(event, Date.now());
       const accountStatuses = ledger.statuses();

@@ -98,7 +98,8 @@ export function createHealthLedger() {
       for (const accountId of connected) if (!listed.has(accountId)) forget(accountId);
       connected = listed;
 
-      for (const { accountId, lastSyncedAtMs, isFirstSync } of accounts) {
+      for (const { accountId, lastSyncedAtMs, isFirstSync, isInCloudAlone } of accounts) {
+        if (isInCloudAlone) forget(accountId);
         if (lastSyncedAtMs !== undefined && lastSyncedAtMs <= (startedOverMs.get(accountId) ?? -1)) continue;
         // Until the list came, an account without a known time was taken for a new one.
         if (firstSyncs.get(accountId) !== false && (isFirstSync || lastSyncedAtMs !== undefined)) {

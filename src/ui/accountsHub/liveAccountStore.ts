@@ -15,6 +15,8 @@ import { providerCapabilityStore } from './providerCapabilities.ts';
 export interface LiveAccountStoreBridge {
   list(): Promise<unknown>;
   onEngineEvent(listener: (event: EngineEvent) => void): () => void;
+  /** Somebody else serves a mailbox now. */
+  onAccountRoutesChanged?(listener: () => void): () => void;
 }
 
 type ReadStatuses = Pick<AccountsListResult, 'engineRead' | 'platformRead' | 'signIns'>;

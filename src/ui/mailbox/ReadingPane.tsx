@@ -93,11 +93,12 @@ export function ReadingPane(props: ReadingPaneProps) {
   const isInCloud = isNamedByCloud(thread?.threadId ?? '');
   // Once the cloud answers others again, it will answer this as well.
   const isOutage = bodyFailed && isInCloud;
-  useEffect(
-    () =>
-      isOutage ? subscribeReadThrough((isReached) => void (isReached && setReloadNonce((one) => one + 1))) : undefined,
-    [isOutage],
-  );
+  useEffect(() => {
+    if (!isOutage) return undefined;
+    return subscribeReadThrough((isReached) => {
+      if (isReached) setReloadNonce((one) => one + 1);
+    });
+  }, [isOutage]);
   const { settings, isStored } = useSettings();
   const inline = useInlineImages(thread?.threadId);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');

@@ -201,9 +201,11 @@ export function createPlatformInbox(
         const { account_id: accountId } = event;
         const held = snapshot().mailboxes[accountId];
         if (!held?.isLocal) return;
+        // Perhaps the engine gives the mailbox up, and its mail is in the cloud alone.
+        const isGoing = event.removed.length > 1;
         // Only the store knows what is found in it. And an answer that is under way may be older than this.
-        if (search || held.status === 'error' || asked.has(accountId)) void readFirst(accountId);
-        const next = search ? held : afterDelta(held, event);
+        if (search || isGoing || held.status === 'error' || asked.has(accountId)) void readFirst(accountId);
+        const next = search || isGoing ? held : afterDelta(held, event);
         if (next !== held) change(accountId, next);
       });
       return () => {

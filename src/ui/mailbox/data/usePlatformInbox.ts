@@ -51,7 +51,12 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   useEffect(() => {
     if (!active) return undefined;
     inbox.refresh();
-    const endings = [inbox.follow(), onSignInChange((isSignedIn) => isSignedIn && inbox.refresh())];
+    const endings = [
+      inbox.follow(),
+      onSignInChange((isSignedIn) => isSignedIn && inbox.refresh()),
+      // From now on it is read from somewhere else.
+      getBridge().live.onAccountRoutesChanged(inbox.refresh),
+    ];
     return () => endings.forEach((end) => end());
   }, [inbox, active]);
   useReload(inbox.refresh, nonce);
