@@ -4,8 +4,10 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { EngineEvent } from '../../src/engine/events.ts';
 import { buildApplication } from '../build.ts';
+import { startCommandRelay } from '../commandRelay.ts';
 import { EngineProcess } from '../engineProcess.ts';
 import type { MailServer } from '../mailServer.ts';
 import { SAMPLE_OWNER } from '../sampleMail.ts';
@@ -26,7 +28,7 @@ export async function benchEngine(): Promise<Figure[]> {
     // What they wrote must not keep the disk busy during the engine's turn.
     spawnSync('sync');
     const engine = new EngineProcess(join(folder!, 'store.sqlite'), { isBuilt: true });
-    const config = sampleAccount(server);
+    const config = { ...sampleAccount(server), account_id: 'platform:1' };
     let highestBytes = 0;
     const watch = setInterval(() => (highestBytes = Math.max(highestBytes, residentBytes(engine.pid))), 50);
     const seen = new Set<string>();
@@ -60,6 +62,7 @@ export async function benchEngine(): Promise<Figure[]> {
     const fullBytes = statSync(mailbox).size;
     const from = config.account_id;
     const moved = await accountChange(engine, { command: 'rekey_account', from_account_id: from, to_account_id: 'b' });
+    const again = await countFetches(server, engine, { ...config, account_id: 'b' });
     const removed = await accountChange(engine, { command: 'remove_account', account_id: 'b' });
     await until('the file is small again', () => statSync(mailbox).size < fullBytes / 10, 60_000);
     await engine.stop();
@@ -69,6 +72,7 @@ export async function benchEngine(): Promise<Figure[]> {
       figure('a delivered message is in the store', arrival / 1000, 's', 1),
       figure('memory of the engine at its highest', highestBytes / 1e6, 'MB', 300),
       figure('20,000 messages put under another id', moved.seconds, 's', 20),
+      figure('fetches of messages when they go on under it', again, 'requests', 0),
       figure('20,000 messages removed', removed.seconds, 's', 20),
       figure('an answer meanwhile (99 of 100)', percentile([...moved.answersMs, ...removed.answersMs], 0.99), 'ms', 50),
     ];
@@ -76,6 +80,21 @@ export async function benchEngine(): Promise<Figure[]> {
     await server.remove();
     rmSync(folder!, { recursive: true, force: true });
   }
+}
+
+/** How often the server is asked for messages, and not only for what has changed, until the account is in step. */
+async function countFetches(server: MailServer, engine: EngineProcess, config: AccountConfig): Promise<number> {
+  const relay = await startCommandRelay(server);
+  let fetches = 0;
+  relay.decide = (command) => {
+    if (command.includes('FETCH ') && !command.includes('CHANGEDSINCE')) fetches++;
+    return undefined;
+  };
+  const inStep = engine.until(isIdle, LONGEST_SYNC_MS);
+  await engine.ask({ command: 'add_account', config: { ...config, imap: { ...config.imap, port: relay.port } } });
+  await inStep;
+  await relay.close();
+  return fetches;
 }
 
 /** How long it takes, and how long others wait for the engine meanwhile. */

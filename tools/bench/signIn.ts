@@ -44,7 +44,7 @@ interface Bench {
 /** The first of each is the cold one. */
 const median = (times: number[]) => percentile(times.slice(1), 0.5);
 
-const withPassword = (): AccountConfig => {
+export const withPassword = (): AccountConfig => {
   const login = { username: 'alice', password: 'pw1' };
   return {
     account_id: 'acc:alice@gmail.com',

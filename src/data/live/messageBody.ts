@@ -34,7 +34,7 @@ export type MessageBodyPool = ReturnType<typeof createMessageBodyPool>;
 /** Keeps the messages of some conversations, so that one of them opens with what it had and is read again meanwhile. */
 export function createMessageBodyPool(reader: MessagesReader) {
   const bodies = new Map<string, MessageBodyStore>();
-  return {
+  const pool = {
     /** Two mailboxes may hold conversations of one name. */
     of(threadId: string, accountId?: AccountId): MessageBodyStore {
       const key = JSON.stringify([threadId, accountId]);
@@ -53,11 +53,13 @@ export function createMessageBodyPool(reader: MessagesReader) {
     },
     /** Reads it before anybody opens it. */
     async readAhead(threadId: string, accountId?: AccountId): Promise<MessageModel[]> {
-      const body = this.of(threadId, accountId);
-      if (body.snapshot().loading) await body.refresh();
+      const body = pool.of(threadId, accountId);
+      const { loading, error } = body.snapshot();
+      if (loading || error) await body.refresh();
       return body.snapshot().messages;
     },
   };
+  return pool;
 }
 
 export function createMessageBodyStore(reader: MessagesReader, threadId: string, accountId?: AccountId) {

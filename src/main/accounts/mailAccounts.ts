@@ -61,7 +61,10 @@ export interface MailAccountsPorts {
   calendarSignIns?: SignInFile;
   /** Absent without a cloud service, as are the next two. */
   providerConnector?: ProviderConnector;
-  cloudAccounts?: Pick<CloudAccounts, 'exclusions' | 'forget' | 'isWished' | 'maySend' | 'refresh' | 'source'>;
+  cloudAccounts?: Pick<
+    CloudAccounts,
+    'exclusions' | 'forget' | 'isOwned' | 'isWished' | 'maySend' | 'refresh' | 'source'
+  >;
   /** Ends what the user had allowed the cloud at the provider. */
   revokeCloudAccess?: MoveOntoDevicePorts['cloud']['revoke'];
 }
@@ -207,7 +210,12 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       identities: standalone,
       signIns,
       engine: commands,
-      cloud: { forget: cloudAccounts.forget, refresh: cloudAccounts.refresh, revoke: revokeCloudAccess },
+      cloud: {
+        isListed: cloudAccounts.isOwned,
+        forget: cloudAccounts.forget,
+        refresh: cloudAccounts.refresh,
+        revoke: revokeCloudAccess,
+      },
       letters,
       async moveChoices(from, to) {
         prefs.rekeyAccount(from, to);

@@ -1,5 +1,5 @@
 /** The one honest way to change a connected mailbox: edit its servers, sign in again, or move it onto this device. */
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { AccountId, AccountSource, OAuthProvider } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -9,6 +9,7 @@ import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts'
 import { parseAccountsList } from './accountsList.ts';
 import { reconsentCopy } from './connectFailures.ts';
 import { beginAccountReconsent, resolveReconsentProvider } from './reconsent.ts';
+import { toasts } from '../toast/toasts.ts';
 import { CONTINUE_IN_BROWSER, useSignInAgain } from './useSignInAgain.ts';
 
 export interface AccountEditButtonProps {
@@ -78,6 +79,7 @@ function ReconnectButton(props: AccountEditButtonProps) {
 function SwitchButton({ accountId, displayName, email, oauthProvider, onSwitched }: AccountEditButtonProps) {
   const [phase, setPhase] = useState<'idle' | 'asked' | 'switching'>('idle');
   const [feedback, setFeedback] = useState<Feedback | null>(null);
+  const rowRef = useRef<HTMLDivElement>(null);
 
   const switchOver = async () => {
     setPhase('switching');
@@ -94,7 +96,10 @@ function SwitchButton({ accountId, displayName, email, oauthProvider, onSwitched
           switchPorts(getBridge().accounts),
         );
         if (!result.ok) throw new Error(result.detail ?? result.reason);
-        setFeedback({ isFault: false, text: `Switched ${displayName} to on-device.` });
+        const text = `Switched ${displayName} to on-device.`;
+        // The row has gone with the mailbox's old account.
+        if (rowRef.current) setFeedback({ isFault: false, text });
+        else toasts.success(text);
         onSwitched?.(result.accountId);
       }
     } catch (error) {
@@ -109,7 +114,7 @@ function SwitchButton({ accountId, displayName, email, oauthProvider, onSwitched
   };
 
   return (
-    <div className="tavren-edit-action">
+    <div ref={rowRef} className="tavren-edit-action">
       {phase === 'idle' ? (
         <Button size="small" aria-label={`Switch ${displayName} to on-device`} onClick={ask}>
           Switch to on-device

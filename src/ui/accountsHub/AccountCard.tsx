@@ -1,5 +1,5 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
@@ -8,6 +8,7 @@ import { type AccountHealth, AccountStatusLine, formatSyncLine } from '../accoun
 import { getBridge } from '../bridge/bridge.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { FeedbackLine } from '../design/FeedbackLine.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
 import { Card } from '../design/ListRow.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { Spinner } from '../design/Spinner.tsx';
@@ -40,6 +41,9 @@ export function AccountCard(props: AccountCardProps) {
   const isImporting = useSyncExternalStore(runningImports.subscribe, () => runningImports.snapshot().has(accountId));
   const sync = useSyncNow(accountId, props.syncNow);
   const now = useClock();
+  const cardRef = useRef<HTMLDivElement>(null);
+  // One that is removed leads on to the heading. Only who switched it goes on with the mailbox.
+  useFocusHeir(cardRef, isLocal ? 'h1' : '.tavren-account-actions button');
   const syncLine = (
     <>
       {sync.isAccepted ? (
@@ -60,7 +64,7 @@ export function AccountCard(props: AccountCardProps) {
 
   return (
     <Card label={displayName}>
-      <div className="tavren-account-card">
+      <div ref={cardRef} className="tavren-account-card">
         <AccountColour accountId={accountId} displayName={displayName} />
         <div className="tavren-account-heading">
           <div>
@@ -73,13 +77,15 @@ export function AccountCard(props: AccountCardProps) {
           {!isRemoving && (
             <>
               <IconButton icon="edit" size="small" label={`Rename ${displayName}`} onClick={toggle('rename')} />
-              <IconButton
-                icon="refresh"
-                size="small"
-                label={`Sync now ${displayName}`}
-                isBusy={sync.isAsking}
-                onClick={() => void sync.ask()}
-              />
+              {!account.isInCloudAlone && (
+                <IconButton
+                  icon="refresh"
+                  size="small"
+                  label={`Sync now ${displayName}`}
+                  isBusy={sync.isAsking}
+                  onClick={() => void sync.ask()}
+                />
+              )}
             </>
           )}
           {isLocal && !isRemoving && (

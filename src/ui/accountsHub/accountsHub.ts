@@ -92,8 +92,9 @@ function createAccountsHub(options: UseAccountsOptions) {
 
   // Before the list below loses the account.
   const stopFollowing = liveBridge?.onEngineEvent((event) => {
-    if (event.event !== 'account_state' || event.account_id !== snapshot().activeAccountId) return;
-    if (event.state.moved_to !== undefined) setActive(event.state.moved_to);
+    if (event.event !== 'account_state' || event.state.moved_to === undefined) return;
+    if (event.account_id === snapshot().activeAccountId) setActive(event.state.moved_to);
+    void readOverrides();
   });
   const live = liveBridge && createLiveAccountStore(liveBridge, { overrides: () => overrides });
   const store = live ?? options.store ?? (demonstration ? demonstrationStore(demonstration) : null);
@@ -123,6 +124,11 @@ function createAccountsHub(options: UseAccountsOptions) {
     republishAccounts();
   }
 
+  const readOverrides = async () =>
+    prefsBridge?.getDisplayNameOverrides().then(label, () => {
+      // The names that are shown stay.
+    });
+
   let colors = '';
   /** Everyone who draws an account takes its colour anew from a new list. */
   function recolor(): void {
@@ -149,9 +155,7 @@ function createAccountsHub(options: UseAccountsOptions) {
     }),
   ];
   republishAccounts();
-  const labelled = prefsBridge?.getDisplayNameOverrides().then(label, () => {
-    // The imported names stay.
-  });
+  const labelled = readOverrides();
 
   return {
     firstAttempt: Promise.all([live?.firstAttempt, labelled, settingsStore.load()]),

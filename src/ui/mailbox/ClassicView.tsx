@@ -12,6 +12,7 @@ import {
 import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { accountAccentColor } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
@@ -23,6 +24,7 @@ import { IconButton } from '../design/Button.tsx';
 import type { CommandSink } from '../mailTasks.ts';
 import { useSettings } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
+import { isPlatformAccountId } from './accountLoad.ts';
 import { ConversationPane } from './ConversationPane.tsx';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
@@ -266,20 +268,32 @@ export async function openFound(mailbox: Mailbox, threadId: string, messageId?: 
   const wanted = arrive();
   const isOpen = mailbox.state.snapshot().open?.threadId === threadId;
   if (isOpen && wanted) mailbox.answer(threadId, wanted);
-  if (!isFound) toasts.info('This conversation couldn’t be found any more.');
+  if (isFound) return;
+  const isInCloud = isNamedByCloud(threadId);
+  toasts.info(`This conversation couldn’t be ${isInCloud ? 'read from the Tavren cloud' : 'found any more'}.`);
 }
 
 /** The first conversation is open from the start, and nobody has read it for that. */
 function useFirstConversation({ listed, state, openRow }: Mailbox): void {
   useEffect(() => {
+    let frame = 0;
     const open = () => {
+      const [first] = listed.snapshot().shown;
+      if (first && !state.snapshot().open) openRow(first, false);
+    };
+    const begin = () => {
       const [first] = listed.snapshot().shown;
       if (!first) return;
       stop();
-      if (!state.snapshot().open) openRow(first, false);
+      // The cloud takes its time over the letter, and the list need not wait for an empty pane.
+      if (isPlatformAccountId(first.accountId)) frame = requestAnimationFrame(() => setTimeout(open));
+      else open();
     };
-    const stop = listed.subscribe(open);
-    open();
-    return stop;
+    const stop = listed.subscribe(begin);
+    begin();
+    return () => {
+      stop();
+      cancelAnimationFrame(frame);
+    };
   }, [listed, state, openRow]);
 }

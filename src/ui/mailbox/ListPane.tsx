@@ -37,7 +37,7 @@ import { useHeldOrder } from './threadList/heldOrder.ts';
 import { fetchedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
-import { ListState, MailboxFailure } from './threadList/ListState.tsx';
+import { ListState, MailboxFailure, OldMailboxes } from './threadList/ListState.tsx';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
 import { leadsToWords, MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
 import { applyPendingChanges } from './triage/pendingChanges.ts';
@@ -226,6 +226,7 @@ export function ListPane(props: ListPaneProps) {
           onAction={act}
           gmailShortcuts={gmailShortcuts}
         />
+        <OldMailboxes {...facts} rows={stored} onRetry={mail.reload} />
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
       {props.status}

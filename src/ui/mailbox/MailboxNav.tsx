@@ -67,6 +67,7 @@ export function MailboxNav(props: MailboxNavProps) {
           trees={trees}
           isReadOnly={triage.isReadOnly}
           onSelect={(chosen) => onChoose(() => state.select(chosen))}
+          onSelectMailbox={(accountId) => onChoose(() => state.filterAccount(accountId, sources))}
           onSelectView={(row) => onChoose(() => state.selectView(row, dataAccountId))}
           onSelectSavedSearch={(query) =>
             onChoose(() => {

@@ -8,6 +8,8 @@ export type AccountLoadStatuses = Readonly<Record<AccountId, AccountLoadStatus>>
 export type ReadFailureKind =
   | 'signed_out'
   | 'network'
+  /** The cloud may not read the mailbox any more. */
+  | 'access_ended'
   /** The cloud was reached, and could not give the mail. */
   | 'cloud_fault'
   /** The copy on this computer can't be read. */

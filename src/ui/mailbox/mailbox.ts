@@ -16,7 +16,7 @@ import { createStore } from '../createStore.ts';
 import { createMailTasks, type CommandSink } from '../mailTasks.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
 import { createPreparation } from './conversation/preparedMessage.ts';
-import { createConversationReader } from './data/conversations.ts';
+import { conversationReader, findConversation } from './data/conversations.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { folderKeyOfScope, folderOfScope, keyOfScope } from './listScope.ts';
 import { createMailboxState } from './mailboxState.ts';
@@ -58,8 +58,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
 
   const renderer = (sharedRenderer ??= new MessageRenderer(window));
   const preparation = createPreparation(renderer);
-  const conversations = createConversationReader(live);
-  const pool: MessageBodyPool = createMessageBodyPool(conversations);
+  const pool: MessageBodyPool = createMessageBodyPool({ getThreadMessages: conversationReader(live) });
 
   function listedRow(threadId: string): ThreadRowVM | undefined {
     const { rows } = listed.snapshot();
@@ -91,7 +90,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   async function visit(threadId: string, isByUser = true, messageId?: string): Promise<boolean> {
     openings++;
     const isStillWanted = stayIn(() => openings);
-    const header = await conversations.getThread(threadId).catch(() => null);
+    const header = await findConversation(threadId, live, pool.readAhead).catch(() => null);
     if (!header) return false;
     // Whatever was opened or chosen meanwhile is what the user looks at.
     if (!isStillWanted()) return true;
@@ -179,6 +178,11 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
           return state.close();
         }
         const guest = visitor.snapshot();
+        if (event.event === 'account_state' && event.state.moved_to !== undefined) {
+          const { account_id: accountId, state: change } = event;
+          state.followMailbox(accountId, change.moved_to!);
+          if (guest?.accountId === accountId) visitor.set({ ...guest, accountId: change.moved_to! });
+        }
         if (event.event !== 'delta' || !guest) return;
         const changed = event.updated.find(({ thread_id }) => thread_id === guest.threadId);
         if (changed) visitor.set(threadRowFromHeader(changed));

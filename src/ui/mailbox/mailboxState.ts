@@ -72,6 +72,17 @@ export function createMailboxState() {
       change({ selection: viewListScope(view, dataAccountId), term: '' });
     },
 
+    /** A mailbox goes on as another account: who reads a letter there goes on reading, who looks into a folder finds the Inbox. */
+    followMailbox(from: AccountId, to: AccountId): void {
+      const { accountFilter, selection, open } = snapshot();
+      const isOfOld = selection?.accountId === from || selection?.view?.accountIds.includes(from);
+      change({
+        accountFilter: accountFilter === from ? to : accountFilter,
+        selection: isOfOld ? null : selection,
+        open: open?.accountId === from ? { ...open, accountId: to } : open,
+      });
+    },
+
     reconcile(sources: readonly AccountFolderSource[], statuses: AccountLoadStatuses): void {
       const { selection, accountFilter } = snapshot();
       const next = reconcileListScope(selection, sources, statuses);

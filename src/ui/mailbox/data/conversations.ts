@@ -5,31 +5,29 @@ import { accountIdOfCloudThread, isNamedByCloud } from '../../../shared/cloudIds
 import type { TavrenBridge } from '../../bridge/bridge.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
 
-export type ConversationBridge = Pick<
-  TavrenBridge['live'],
-  'getThread' | 'getThreadMessages' | 'platformGetThreadMessages'
->;
+export type ReadConversation = (threadId: string, accountId?: AccountId) => Promise<MessageModel[]>;
 
-export function createConversationReader(live: ConversationBridge) {
-  async function getThreadMessages(threadId: string, accountId?: AccountId): Promise<MessageModel[]> {
+export const conversationReader =
+  (live: Pick<TavrenBridge['live'], 'getThreadMessages' | 'platformGetThreadMessages'>): ReadConversation =>
+  async (threadId, accountId) => {
     if (!isPlatformAccountId(accountId)) return live.getThreadMessages(threadId);
     const messages = await live.platformGetThreadMessages({ accountId, threadId });
     // What is open must not turn empty because it could not be read again.
     if (messages.length === 0) throw new Error('this conversation could not be read');
     // The cloud sends all of a letter at once: what has no text there has none to be fetched.
     return isNamedByCloud(threadId) ? messages.map(withText) : messages;
-  }
-
-  return {
-    getThreadMessages,
-    /** Null when it can't be found. */
-    async getThread(threadId: string): Promise<ThreadHeader | null> {
-      const accountId = accountIdOfCloudThread(threadId);
-      if (accountId === null) return live.getThread({ threadId });
-      const messages = await getThreadMessages(threadId, accountId);
-      return headerOf(threadId, accountId, messages);
-    },
   };
+
+/** Null when it can't be found. */
+export async function findConversation(
+  threadId: string,
+  { getThread }: Pick<TavrenBridge['live'], 'getThread'>,
+  read: ReadConversation,
+): Promise<ThreadHeader | null> {
+  const accountId = accountIdOfCloudThread(threadId);
+  if (accountId === null) return getThread({ threadId });
+  const messages = await read(threadId, accountId);
+  return messages.length > 0 ? headerOf(threadId, accountId, messages) : null;
 }
 
 const withText = (message: MessageModel): MessageModel =>

@@ -91,6 +91,7 @@ test('the cloud says where to go on, also past pages on which there is nothing o
 const FAILURES = [
   ['network:ECONNREFUSED', 'network'],
   ['no_jwt', 'signed_out'],
+  ['http_403', 'access_ended'],
   ['http_503', 'cloud_fault'],
   ['store_unreadable', 'unavailable'],
 ] as const;

@@ -68,6 +68,7 @@ const FAILURE_KINDS: Partial<Record<string, ReadFailureKind>> = { auth_expired: 
 function kindOfReason(reason: string | undefined): ReadFailureKind {
   if (reason === undefined || reason === 'store_unreadable') return 'unavailable';
   if (reason === 'no_jwt' || reason === 'http_401') return 'signed_out';
+  if (reason === 'http_403') return 'access_ended';
   return cloudFailureKind(reason) === 'offline' ? 'network' : 'cloud_fault';
 }
 

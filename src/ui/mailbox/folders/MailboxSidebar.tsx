@@ -10,6 +10,7 @@ import { onMailboxRemoved } from '../../bridge/mailboxRemovals.ts';
 import type { MenuEntry } from '../../design/Menu.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
+import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ListScopeSelection } from '../listScope.ts';
 import { markOfCount, markOfFolder } from './countMark.ts';
 import { createDisclosures } from './disclosures.ts';
@@ -45,6 +46,8 @@ export interface MailboxSidebarProps {
   isReadOnly(accountId: AccountId): boolean;
   /** Null for the Inbox of the scope. */
   onSelect(selection: ListScopeSelection | null): void;
+  /** The Inbox of one that has no folders here. */
+  onSelectMailbox(accountId: AccountId): void;
   onSelectView(row: SidebarViewRow): void;
   onSelectSavedSearch(query: string): void;
   /** The ids of the dragged conversations, one a line. */
@@ -108,6 +111,10 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
 
   const folderAt = (key: string) => findFolder([...main, ...own, ...mailboxes.flatMap(({ items }) => items)], key);
 
+  /** Read in the cloud, it has its Inbox alone. */
+  const isFolderless = (accountId: AccountId) =>
+    isPlatformAccountId(accountId) && mailboxes.some((one) => one.account.accountId === accountId && !one.items.length);
+
   function toggle(key: string): void {
     if (key === MORE_ROW) disclosures.toggleMore();
     else if (key === OWN_FOLDERS_ROW) toggleOwn();
@@ -125,7 +132,8 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
     else if (key === ATTACHMENTS_ROW) onOpenAttachments?.();
     else if (folder && (folder.selectable || folder.opensMergedList)) {
       props.onSelect({ item: folder, accountId: folder.accountId });
-    } else toggle(key);
+    } else if (isFolderless(key.slice(ACCOUNT_ROW.length))) props.onSelectMailbox(key.slice(ACCOUNT_ROW.length));
+    else toggle(key);
   }
 
   function menuOf(key: string): MenuEntry[] {
@@ -244,7 +252,8 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
             <h3>Accounts</h3>
             <ul>
               {mailboxes.map(({ account: { accountId, displayName }, items }) => {
-                const isOpen = openAccountIds.includes(accountId);
+                const hasRows = !isFolderless(accountId);
+                const isOpen = hasRows && openAccountIds.includes(accountId);
                 const source = sources.find((one) => one.accountId === accountId);
                 const inbox = items.find(({ role }) => role === 'inbox');
                 const isUnread = source?.failed === true && !inbox;
@@ -255,7 +264,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
                       rowKey={ACCOUNT_ROW + accountId}
                       label={displayName}
                       accountColor={source?.color ?? 'currentcolor'}
-                      isOpen={isOpen}
+                      isOpen={hasRows ? isOpen : undefined}
                       opensOnlyRows
                       isCurrent={!isOpen && items.some(({ key }) => key === currentKey)}
                       mark={isOpen ? null : mark}

@@ -71,6 +71,7 @@ function showSidebar(mailboxes: Record<string, string[] | null>, more: Partial<M
     trees,
     isReadOnly: () => false,
     onSelect: (selection) => calls.push(selection && [selection.accountId, selection.item.sourceKey]),
+    onSelectMailbox: (accountId) => calls.push(accountId),
     onSelectView: ({ key }) => calls.push(key),
     onSelectSavedSearch: (query) => calls.push(query),
     onDropThread: (threadId, { key }) => calls.push(`${threadId} on ${key}`),
@@ -115,6 +116,14 @@ test('a mailbox that could not be read says so, beside those that could', () => 
   assert.match(screen.getByRole('note').textContent, /^Folders couldn’t be read/);
   fireEvent.click(row('Reload folders'));
   assert.deepEqual(calls, ['refresh a']);
+});
+
+test('a mailbox that is read in the cloud has its Inbox alone, which its name opens', () => {
+  const { calls } = showSidebar({ 'platform:7': null, b: ['INBOX'] });
+  const ofCloud = row('PLATFORM:7 count unavailable');
+  assert.equal(ofCloud.getAttribute('aria-expanded'), null);
+  fireEvent.click(ofCloud);
+  assert.deepEqual(calls, ['platform:7']);
 });
 
 test('arrow keys go through all rows, and through what they open', () => {

@@ -1,6 +1,11 @@
 /** What stands in the list where rows would, and above them where a mailbox is missing among them. */
+import { useState } from 'react';
+import { reconsentCopy } from '../../accounts/connectFailures.ts';
 import { EmptyMailboxCta } from '../../accounts/EmptyMailboxCta.tsx';
+import { beginAccountReconsent, type ReconsentAccount } from '../../accounts/reconsent.ts';
+import { CONTINUE_IN_BROWSER, useSignInAgain } from '../../accounts/useSignInAgain.ts';
 import { Button } from '../../design/Button.tsx';
+import { ListStatus } from '../../design/ListStatus.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
@@ -19,6 +24,7 @@ export interface ListStateProps extends ListFacts {
 const FAILURES: Record<ReadFailureKind, (whose: string) => string> = {
   signed_out: (whose) => `${whose} mail is read through the Tavren cloud, which needs you to sign in.`,
   network: () => 'Check your connection, then try again.',
+  access_ended: (whose) => `${whose} access through Tavren has ended.`,
   cloud_fault: (whose) => `${whose} mail is read through the Tavren cloud, which has a fault at the moment.`,
   unavailable: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
   unknown: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
@@ -128,19 +134,19 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
   }
 }
 
-/** Of these the line about the connection tells, which moves no row. */
-const TOLD_BELOW: ReadonlySet<ReadFailureKind> = new Set(['network', 'signed_out']);
-
-interface MailboxFailureProps extends ListFacts {
+interface FailedMailboxesProps extends Omit<ListFacts, 'accounts'> {
+  accounts: readonly ReconsentAccount[] & ListFacts['accounts'];
   rows: readonly Pick<ThreadRowVM, 'accountId'>[];
   onRetry(): void;
 }
 
+/** A mailbox whose last mail is still listed is not missing, only out of date. */
+const unreadBeside = ({ rows, ...facts }: Omit<FailedMailboxesProps, 'onRetry'>, isListed: boolean): UnreadMailbox[] =>
+  unreadMailboxes(facts).filter(({ accountId }) => rows.some((row) => row.accountId === accountId) === isListed);
+
 /** One place above the rows of the others, however many mailboxes are missing. */
-export function MailboxFailure({ rows, onRetry, ...facts }: MailboxFailureProps) {
-  const failed = unreadMailboxes(facts).filter(
-    ({ accountId, kind }) => !TOLD_BELOW.has(kind) || !rows.some((row) => row.accountId === accountId),
-  );
+export function MailboxFailure({ onRetry, ...facts }: FailedMailboxesProps) {
+  const failed = unreadBeside(facts, false);
   if (failed.length === 0) return null;
   return (
     <div className="mailbox-failure" role="status">
@@ -152,5 +158,37 @@ export function MailboxFailure({ rows, onRetry, ...facts }: MailboxFailureProps)
         Try again
       </Button>
     </div>
+  );
+}
+
+/** Of these the line about the connection tells. */
+const TOLD_BY_CONNECTION: ReadonlySet<ReadFailureKind> = new Set(['network', 'signed_out']);
+
+/** At the foot of the list, where it comes and goes without moving a row. */
+export function OldMailboxes({ onRetry, ...facts }: FailedMailboxesProps) {
+  const failed = unreadBeside(facts, true).filter(({ kind }) => !TOLD_BY_CONNECTION.has(kind));
+  const { run } = useSignInAgain();
+  const [outcome, setOutcome] = useState<string | null>(null);
+  if (failed.length === 0) return null;
+  const ended = facts.accounts.find(({ accountId }) =>
+    failed.some((one) => one.accountId === accountId && one.kind === 'access_ended'),
+  );
+  const connect = (account: ReconsentAccount) => {
+    setOutcome(CONTINUE_IN_BROWSER);
+    void run(
+      () => beginAccountReconsent(account),
+      (answer) => setOutcome(answer.ok ? CONTINUE_IN_BROWSER : reconsentCopy(answer)),
+    );
+  };
+  return (
+    <ListStatus
+      tone="warning"
+      title={`${failed.length === 1 ? namesOf(failed) : `${failed.length} mailboxes`} may be out of date`}
+      text={outcome ?? reasonOf(failed, failed.length === 1 ? 'Its' : 'Their')}
+    >
+      <button type="button" className="text-button" onClick={() => (ended ? connect(ended) : onRetry())}>
+        {ended ? 'Connect again' : 'Try again'}
+      </button>
+    </ListStatus>
   );
 }
