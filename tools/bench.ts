@@ -17,6 +17,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   notifications: async () => (await import('./bench/notifications.ts')).benchNotifications(),
   print: async () => (await import('./bench/print.ts')).benchPrint(),
   attachments: async () => (await import('./bench/attachments.ts')).benchAttachments(),
+  'cloud-sending': async () => (await import('./bench/cloudSending.ts')).benchCloudSending(),
   'sign-in': async () => (await import('./bench/signIn.ts')).benchSignIn(),
   'cloud-mailbox': async () => (await import('./bench/cloudMailbox.ts')).benchCloudMailbox(),
   calendar: async () => (await import('./bench/calendar.ts')).benchCalendar(),

@@ -469,7 +469,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     isInTrash: reader.isInTrash,
     fillStagedFiles: stagedFiles.fill,
-    isSignedIn: () => cloud.runtime.getCurrentJwt() !== null,
+    cloudObstacle() {
+      if (cloud.runtime.getCurrentJwt() !== null) return undefined;
+      return cloud.isSignedOut() ? 'no_jwt' : 'network:sign-in';
+    },
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({
@@ -492,6 +495,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     showBox,
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
+    findSession: cloud.findSession,
     sendThroughCloud: platformMail.send,
     outbox,
     letters,

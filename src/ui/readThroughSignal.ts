@@ -12,8 +12,7 @@ export function reportReadThroughResult(isReached: boolean): void {
 /** By the reason of a failure, or without one. What the cloud refuses, and what this computer stops, tells nothing. */
 export function reportCloudAnswer(reason?: string): void {
   if (reason === undefined) reportReadThroughResult(true);
-  else if (cloudFailureKind(reason.replace('post_transport_uncertain:', '')) === 'offline')
-    reportReadThroughResult(false);
+  else if (cloudFailureKind(reason) === 'offline') reportReadThroughResult(false);
 }
 
 export function subscribeReadThrough(listener: Listener): () => void {

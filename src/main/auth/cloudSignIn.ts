@@ -1,6 +1,7 @@
 /** The sign-in to the Tavren cloud, and the client with which the rest of the program uses it. */
 import { existsSync } from 'node:fs';
 import { release } from 'node:os';
+import { setTimeout as delay } from 'node:timers/promises';
 import { AUTH_IPC, type ContractPushes } from '../../../bridge/channels.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
 import { LINK_APPROVAL_ORIGINS } from '../../shared/productLinks.ts';
@@ -26,6 +27,8 @@ const LONGEST_DOWNLOAD_MS = 10 * 60_000;
 const LONGEST_SIGN_IN_MS = 20_000;
 /** The window's first pictures come before the cloud. */
 const RESUME_AFTER_MS = 1500;
+/** Somebody who has clicked waits for it. */
+const LONGEST_SEARCH_MS = 5000;
 
 export interface CloudSignInOptions {
   desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'on' | 'paths' | 'platform' | 'windows'>;
@@ -111,6 +114,11 @@ export function createCloudSignIn({
       runtime.getCurrentJwt() === null &&
       !runtime.currentSessionLapse()?.retrying &&
       (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath))),
+    /** Just after the start nobody has looked yet for the sign-in of the last run. */
+    async findSession(): Promise<void> {
+      if (runtime.getCurrentJwt() !== null || runtime.currentSessionLapse() !== null) return;
+      await Promise.race([runtime.bootstrapSession(), delay(LONGEST_SEARCH_MS, undefined, { ref: false })]);
+    },
     registerChannels(channels: Channels): void {
       registerAuthIpc(
         channels,

@@ -51,7 +51,7 @@ function open(
     letters,
     isInTrash: (_accountId, header) => header === '<thrown-away>',
     fillStagedFiles: async (text) => (text.includes(GONE) ? null : text),
-    isSignedIn: () => true,
+    cloudObstacle: () => undefined,
     dropConsent: (id) => dropped.push(id),
     now: () => clock.now,
     ...ports,

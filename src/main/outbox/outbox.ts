@@ -40,8 +40,8 @@ export interface OutboxPorts {
   letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'wasHandedOver'>;
   /** Whether the message lies in Trash; false when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
-  /** To Tavren. Without that the letters of its mailboxes wait. */
-  isSignedIn(): boolean;
+  /** Why nothing can leave through the cloud at this moment, as "no_jwt": its letters wait. */
+  cloudObstacle(): string | undefined;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
   /** The user's yes to this letter holds no longer. */
@@ -182,7 +182,8 @@ export function createOutbox(ports: OutboxPorts) {
         if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
         if (item.isOutdated) return { ok: false, reason: DRAFT_CHANGED };
         // Nobody is asked about what could not be sent afterwards.
-        if (rail === 'platform' && !ports.isSignedIn()) return { ok: false, reason: 'no_jwt' };
+        const obstacle = rail === 'platform' ? ports.cloudObstacle() : undefined;
+        if (obstacle) return { ok: false, reason: obstacle };
         const { accountId, draftId, fromIdentity, rfc822 } = item;
         const [, header] = /^Message-ID: *(.*?)\r?$/im.exec(headOf(rfc822)) ?? [];
         if (header && ports.isInTrash(accountId, header)) {

@@ -70,7 +70,7 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     seal: testSeal,
     letters,
     isInTrash: () => false,
-    isSignedIn: () => state.isSignedIn,
+    cloudObstacle: () => (state.isSignedIn ? undefined : 'no_jwt'),
     fillStagedFiles: stagedFiles.fill,
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
@@ -84,6 +84,7 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     },
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
+    findSession: async () => {},
     sendThroughCloud: createMailSend(post.api),
     outbox,
     letters,

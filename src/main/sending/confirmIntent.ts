@@ -177,7 +177,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       to,
       cc,
       bcc,
-      from: from ? `${from}, through ${account}` : account,
+      from: from && from.toLowerCase() !== account.toLowerCase() ? `${from}, through ${account}` : account,
       sendAs: '',
       subject,
       attachments: attachments.map(({ filename }) => filename),

@@ -63,8 +63,8 @@ export const platformSendBind = (send: WrittenPlatformSend): string => bind('pla
  * By it the cloud knows a letter that it was given before. It follows from the letter alone: another try has the same, and
  * other words have another.
  */
-export const platformSendKey = (operationId: string, { idempotencyKey: _, ...letter }: WrittenPlatformSend): string =>
-  sha256Hex(canonicalJson({ operationId, letter }));
+export const platformSendKey = (operationId: string, letter: WrittenPlatformSend): string =>
+  sha256Hex(canonicalJson({ operationId, letter: { ...letter, idempotencyKey: undefined } }));
 
 export const calendarWriteBind = (write: CanonicalCalendarWrite): string => bind('calendar_write', { write });
 

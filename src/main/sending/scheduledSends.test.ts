@@ -61,6 +61,7 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
     },
     fillStagedFiles: async (text) => text,
     stagedFiles: NO_FILES,
+    findSession: async () => {},
     sendThroughCloud: async () => assert.fail(),
     outbox: { keepLeaving() {}, settle() {} },
     letters,

@@ -56,6 +56,7 @@ function setUp(execute: Execute = async () => null) {
     },
     fillStagedFiles: async (text) => text,
     stagedFiles: NO_FILES,
+    findSession: async () => {},
     sendThroughCloud: async () => assert.fail(),
     outbox: { keepLeaving() {}, settle() {} },
     letters: {

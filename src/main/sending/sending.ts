@@ -42,6 +42,8 @@ export interface SendingPorts {
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   stagedFiles: CloudLetterFiles;
+  /** Settles when it is known whether anybody is signed in to the cloud. */
+  findSession(): Promise<void>;
   /** Of the client of the cloud. */
   sendThroughCloud: LivePlatformSendDeps['send'];
   /** Keeps letters for the cloud while nobody knows their fate. */
@@ -153,6 +155,7 @@ export function createSending(ports: SendingPorts) {
 
     registerChannels(channels: Channels): void {
       channels.handle(IPC.confirmIntent, async ({ sender }, request) => {
+        if (table.parse(request)['rail'] === 'platform') await ports.findSession();
         const completed = completeRequest(request);
         if (!completed.ok) return completed;
         // A yes that no page hears would send nothing, and nobody would say so.

@@ -17,10 +17,13 @@ export function splitOutboxCounts(items: readonly { status: string }[]): OutboxC
 export const isRateLimited = (reason: unknown): reason is string =>
   typeof reason === 'string' && /^http_429(?!\d)/.test(reason);
 
+/** Whoever asks for more has made a mistake, and the letter would never leave. */
+const LONGEST_ASKED_SECONDS = 24 * 60 * 60;
+
 /** How long the server asked to be left alone. */
 export function retryAfterSeconds(reason: unknown): number | null {
   const [, seconds] = (isRateLimited(reason) && /retry[- ](?:after|in)\D{0,3}(\d+)/i.exec(reason)) || [];
-  return seconds === undefined ? null : Number(seconds);
+  return seconds === undefined ? null : Math.min(Number(seconds), LONGEST_ASKED_SECONDS);
 }
 
 export function retryAfterHint(reason: unknown): string | null {

@@ -3,6 +3,7 @@
  * here and nowhere else; `sendWords.ts` has the words for each cause.
  */
 import { fieldsOf } from '../../../bridge/values.ts';
+import { isRateLimited } from './outboxCounts.ts';
 import { failureKind, letterCause, plainWords } from '../../engine/failures.ts';
 
 export type SendFate =
@@ -142,12 +143,14 @@ const withoutCodes = (engineMessage: string) =>
 
 /** Of a letter that the cloud sends. */
 export function outcomeOfCloudSend(answer: unknown): SendOutcome {
-  const { ok, reason, providerMessageId } = fieldsOf(answer);
+  const { ok, reason, retryAfterSeconds, providerMessageId } = fieldsOf(answer);
   if (ok === true) return { fate: 'sent', ...(typeof providerMessageId === 'string' && { taskId: providerMessageId }) };
   if (typeof reason !== 'string' || reason === 'unknown') return failure('uncertain', DOUBTS.noAnswer);
   if (reason === 'send_in_progress') return failure('leaving', reason);
   // The cloud is still busy with an earlier try.
   if (MAY_HAVE_LEFT.test(reason) || reason === 'conflict') return failure('uncertain', reason);
+  if (isRateLimited(reason) && typeof retryAfterSeconds === 'number')
+    return failure('unreached', `${reason} Retry-After: ${retryAfterSeconds}`);
   return failure(isConnectivityFailure(reason) ? 'unreached' : 'refused', reason);
 }
 

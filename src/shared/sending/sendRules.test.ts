@@ -4,7 +4,8 @@ import { WAS_SENT_ALREADY } from '../../engine/tasks.ts';
 import { isEngineDraftId } from './draftIds.ts';
 import { IntentPreviewGate } from './intentPreview.ts';
 import { MAX_SCHEDULE_AHEAD_MS, scheduleTimeProblem } from './scheduleTime.ts';
-import { isConnectivityFailure, keptReason, outcomeOfSend } from './sendOutcome.ts';
+import { retryAfterSeconds } from './outboxCounts.ts';
+import { isConnectivityFailure, keptReason, outcomeOfCloudSend, outcomeOfSend } from './sendOutcome.ts';
 import { describeRejection, reasonHint, savedToOutboxLine } from './sendWords.ts';
 
 test('only what failed for want of a connection may be tried again by itself', () => {
@@ -115,4 +116,20 @@ test('a preview becomes a token once, in time, for its own operation and not aft
   assert.ok(gate.confirm(last, 'one'));
   now = 1001;
   assert.equal(gate.confirm(late, 'one'), null);
+});
+
+test('what the cloud says of a letter is kept with the time that it asks for, and an earlier try that goes on is in doubt', () => {
+  const fateOf = (answer: object) => {
+    const outcome = outcomeOfCloudSend(answer);
+    return [outcome.fate, outcome.fate === 'sent' ? '' : outcome.cause];
+  };
+  const refused = { ok: false, reason: 'http_429', retryAfterSeconds: 31_536_000 };
+  const [fate, cause] = fateOf(refused);
+  assert.deepEqual([fate, retryAfterSeconds(cause)], ['unreached', 24 * 60 * 60]);
+  assert.deepEqual(fateOf({ ok: false, reason: 'conflict' }), ['uncertain', 'conflict']);
+  assert.deepEqual(fateOf({ ok: false, reason: 'forbidden' }), ['refused', 'forbidden']);
+  assert.match(
+    describeRejection({ fate: 'uncertain', cause: 'conflict' }, 'idle'),
+    /^This message is already being sent\.$/,
+  );
 });

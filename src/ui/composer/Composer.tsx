@@ -151,6 +151,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const isPlain = draft.bodyFormat === 'plain';
   const blocker = session.blocker();
   const isCloud = isPlatformShapedAccountId(accountId);
+  const isReadOnly = isCloud && blocker?.kind === 'sender';
   const isKnown = accounts.some((account) => account.accountId === accountId);
   const hint = hintOf(blocker, state, isKnown, statuses);
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
@@ -341,7 +342,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
             )}
           </p>
         )}
-        {isCloud && blocker?.kind === 'sender' && <SendPermission key={accountId} accountId={accountId} />}
+        {isReadOnly && <SendPermission key={accountId} accountId={accountId} hint={hint} />}
         <SendProgress
           progress={progress}
           sending={sending}
@@ -364,7 +365,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         )}
         <ComposerFooter
           isPlain={isPlain}
-          hint={hint}
+          hint={isReadOnly ? null : hint}
           canSend={blocker === null && !isDisabled}
           isDisabled={isDisabled}
           laterProblem={isCloud ? NO_LATER_IN_CLOUD : undefined}

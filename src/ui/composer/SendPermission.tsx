@@ -1,7 +1,8 @@
 /** For a mailbox in the cloud that may only be read. What its owner decides on the provider's page, the list of mailboxes tells. */
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { SIGNED_OUT } from '../../shared/sending/sendOutcome.ts';
+import { accountsHub } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { shownFailure } from '../shownFailure.ts';
@@ -13,8 +14,15 @@ const REFUSALS: Partial<Record<string, string>> = {
 
 type Asking = { kind: 'idle' | 'busy' | 'open' } | { kind: 'failed'; why: string };
 
-export function SendPermission({ accountId }: { accountId: AccountId }) {
+export function SendPermission({ accountId, hint }: { accountId: AccountId; hint: string | null }) {
   const [asking, setAsking] = useState<Asking>({ kind: 'idle' });
+  // Whoever comes back from the browser has decided there.
+  useEffect(() => {
+    if (asking.kind !== 'open') return;
+    const look = () => void accountsHub.refreshAccounts();
+    window.addEventListener('focus', look);
+    return () => window.removeEventListener('focus', look);
+  }, [asking]);
   const ask = async () => {
     setAsking({ kind: 'busy' });
     try {
@@ -30,6 +38,7 @@ export function SendPermission({ accountId }: { accountId: AccountId }) {
   };
   return (
     <div className="composer-note composer-note--ask">
+      {(asking.kind === 'idle' || asking.kind === 'busy') && <span id="composer-hint">{hint}</span>}
       {asking.kind === 'open' && <span role="status">The consent page opened in your browser.</span>}
       {asking.kind === 'failed' && <span role="alert">{asking.why}</span>}
       <Button size="small" isBusy={asking.kind === 'busy'} onClick={() => void ask()}>

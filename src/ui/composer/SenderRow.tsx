@@ -27,13 +27,21 @@ function labelOf(identity: SendAsIdentity, account: AccountSummary): string {
   return `${name ? `${name} <${address}>` : address}${sendOnBehalf ? ' (on behalf of)' : ''}`;
 }
 
+const maySend = ({ source, capabilities }: AccountSummary) => source === 'local' || capabilities?.send === true;
+
+/** In the cloud a mailbox has its own address alone. */
+const identitiesOf = ({ source, email, sendAsIdentities }: AccountSummary): readonly SendAsIdentity[] =>
+  source === 'platform' && sendAsIdentities.length === 0
+    ? [{ address: email, isDefault: true, sendOnBehalf: false, verified: true }]
+    : sendAsIdentities;
+
 /** An answer belongs to the mailbox that its letter came to, as long as there is one. */
 const mayMove = ({ mode }: ComposerDraft) =>
   mode.kind === 'new' || mode.kind === 'mailto' || (mode.kind === 'draft' && !mode.seed.inReplyTo);
 
 export function SenderRow({ draft, accountId, accounts, statuses, isDisabled, onChoose }: SenderRowProps) {
   const account = accounts.find((one) => one.accountId === accountId);
-  const identities = account?.sendAsIdentities ?? [];
+  const identities = account ? identitiesOf(account) : [];
   const shown = fromDisplayState({
     fromAddress: draft.fromAddress,
     identityCount: identities.length,
@@ -50,10 +58,10 @@ export function SenderRow({ draft, accountId, accounts, statuses, isDisabled, on
           ? `${draft.fromName} <${shown.address}>`
           : shown.address;
 
-  const sources = account && !mayMove(draft) ? [account] : accounts.filter(({ source }) => source === 'local');
+  const sources = account && !mayMove(draft) ? [account] : accounts.filter(maySend);
   const entries = sources.flatMap((source): MenuEntry[] => [
     ...(sources.length > 1 ? [{ kind: 'heading' as const, label: source.displayName }] : []),
-    ...source.sendAsIdentities.map((identity) => ({
+    ...identitiesOf(source).map((identity) => ({
       label: labelOf(identity, source),
       isChecked: source.accountId === accountId && identity === own,
       onSelect: () => onChoose(source.accountId, identity.address),

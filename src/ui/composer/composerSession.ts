@@ -124,7 +124,7 @@ const SENT_WITHOUT_LATEST =
   'This message was sent without what you wrote last. All of it is kept here, as a new message.';
 
 const keptHereText = (subject: string) =>
-  `“${subject.trim() || '(no subject)'}” is kept on this device. The next message that you write offers it.`;
+  `“${subject.trim() || '(no subject)'}” is kept on this device until you send it.`;
 
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 

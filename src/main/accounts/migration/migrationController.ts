@@ -190,7 +190,9 @@ export class BrokeredMigrationController {
     if (!connected) {
       const whyNow = await whyLettersStay(platformId);
       if (whyNow !== null) return { outcome: 'refused', detail: whyNow };
-      const ending = await this.#connect(mailbox, row.display_name, standaloneId);
+      // The cloud lists a mailbox without a name under its address.
+      const displayName = row.display_name === email ? null : row.display_name;
+      const ending = await this.#connect(mailbox, displayName, standaloneId);
       if (ending) return ending;
       reach('connected');
     }

@@ -1,6 +1,7 @@
 /** The move of mailboxes from the cloud onto this device, with all that it needs of the running program. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { type AccountId, accountIdForEmail } from '../../../engine/accounts.ts';
+import { failureText } from '../../../shared/failureText.ts';
 import type { EngineCommandPort } from '../../engine/ports.ts';
 import type { PersistentStore } from '../../settings/persistentStore.ts';
 import type { AccountInventory } from '../inventory.ts';
@@ -14,7 +15,7 @@ import { createOnDeviceVerifier } from './onDeviceVerifier.ts';
 /** A letter that can still be taken back leaves soon. */
 const LETTER_LEAVES_WITHIN_MS = 60_000;
 const LETTER_CHECK_MS = 500;
-const OUTBOX_CHECK_MS = 5000;
+const RESUME_LATER_MS = 5000;
 
 const LETTERS_STAY =
   'a message in its outbox has yet to leave, and can do so only through Tavren. Send it or take it out first.';
@@ -52,7 +53,8 @@ export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
   /** The mailbox whose mail is on its way. */
   let moving: AccountId | undefined;
   let isDue = false;
-  let outboxCheck: NodeJS.Timeout | undefined;
+  let hasBegun = false;
+  let later: NodeJS.Timeout | undefined;
 
   const doLettersStay = (accountId: AccountId) => letters.isAnyLeaving(accountId) || letters.isAnyWaiting(accountId);
 
@@ -60,7 +62,7 @@ export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
     const endMs = Date.now() + LETTER_LEAVES_WITHIN_MS;
     while (letters.isAnyLeaving(accountId) && Date.now() < endMs) await wait(LETTER_CHECK_MS);
     if (!doLettersStay(accountId)) return null;
-    goOnWithoutLetters();
+    resumeLater();
     return LETTERS_STAY;
   }
 
@@ -130,23 +132,32 @@ export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
     }
   }
 
-  /** Begins once an engine runs and the cloud can be read; until then each of the two tries it anew. */
+  /** Once for each engine, as soon as the cloud can be read. */
   async function resume(): Promise<void> {
-    if (!isDue) return;
-    noteFinishedSignIns();
-    if (!store.list().some(isInterrupted)) return;
-    const { ok } = await controller.resumeInterrupted();
-    if (ok) isDue = false;
+    if (!hasBegun) noteFinishedSignIns();
+    hasBegun = true;
+    if (!isDue || !store.list().some(isInterrupted)) return;
+    const resumed = await controller.resumeInterrupted();
+    if (!resumed.ok) return;
+    isDue = false;
+    // Another move was under way, and may have broken off with the last engine.
+    if (resumed.outcomes.length === 0) resumeLater();
   }
 
-  /** What was held up by letters alone. */
-  function goOnWithoutLetters(): void {
-    clearTimeout(outboxCheck);
-    outboxCheck = setTimeout(() => {
-      const held = store.list().filter((record) => record.state === 'verified');
-      if (held.some(({ platformId }) => doLettersStay(platformId))) return goOnWithoutLetters();
-      if (held.length > 0) void controller.resumeInterrupted();
-    }, OUTBOX_CHECK_MS).unref();
+  function resumeLater(): void {
+    clearTimeout(later);
+    later = setTimeout(() => {
+      const proven = store.list().filter(({ state }) => state === 'verified');
+      if (proven.some(({ platformId }) => doLettersStay(platformId))) return resumeLater();
+      isDue = true;
+      goOn();
+    }, RESUME_LATER_MS).unref();
+  }
+
+  function goOn(): void {
+    resume().catch((error: unknown) => {
+      console.warn(`[tavren-mail][migration] a switch was not resumed: ${failureText(error, 'unknown error')}`);
+    });
   }
 
   return {
@@ -166,9 +177,9 @@ export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
     /** An engine has begun. */
     engineStarted(): void {
       isDue = true;
-      void resume();
+      goOn();
     },
-    signedIn: (): void => void resume(),
-    stop: (): void => clearTimeout(outboxCheck),
+    signedIn: goOn,
+    stop: (): void => clearTimeout(later),
   };
 }

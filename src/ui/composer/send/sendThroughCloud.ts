@@ -1,4 +1,4 @@
-/** Sends a letter through the cloud, and tells those who wait for the cloud whether it was there. */
+/** Sends a letter through the cloud. One that gets there ends an outage; a line that breaks off need not begin one. */
 import { fieldsOf } from '../../../../bridge/values.ts';
 import { reportCloudAnswer } from '../../readThroughSignal.ts';
 import type { SendBridge } from './sendController.ts';
@@ -8,7 +8,6 @@ export async function sendThroughCloud(
   request: object,
 ): Promise<unknown> {
   const answer = await live.platformSend(request);
-  const { ok, reason } = fieldsOf(answer);
-  reportCloudAnswer(ok === true ? undefined : String(reason));
+  if (fieldsOf(answer)['ok'] === true) reportCloudAnswer();
   return answer;
 }

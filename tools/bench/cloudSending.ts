@@ -1,0 +1,105 @@
+/** What the program adds to the way of a large letter through the cloud. */
+import { fork } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Application } from '../application.ts';
+import { buildApplication } from '../build.ts';
+import { startProviders, type Providers } from '../providers/providers.ts';
+import { CLOUD_ORIGIN } from '../providers/identityProvider.ts';
+import { buildHost } from './starts.ts';
+import { figure, percentile, type Figure } from './figure.ts';
+
+const ROUNDS = 7;
+const FILE_BYTES = 10_000_000;
+const PERSON = 'ann@tavren.example';
+
+export async function benchCloudSending(): Promise<Figure[]> {
+  await buildApplication({ isPackaged: false });
+  const host = await buildHost();
+  const providers = await startProviders();
+  const folder = mkdtempSync(join(tmpdir(), 'tavren-cloud-sending-'));
+  const { cloud, forkOptions } = providers;
+  const { id } = await cloud.mailboxes.link(PERSON, 'google', 'alice@gmail.com');
+  const application = await Application.open({ userData: join(folder, 'profile'), among: forkOptions }, host);
+  try {
+    await application.ready();
+    await application.evaluate(`tavren.settings.set({ ingestionAutoPopulate: true })`);
+    await application.evaluate(`tavren.auth.login('${PERSON}', 'correct horse')`);
+    await application.settled();
+    const paths = ['plans.bin', 'pictures.bin'].map((name) => join(folder, name));
+    for (const path of paths) writeFileSync(path, randomBytes(FILE_BYTES));
+    const attachments = await stage(application, paths);
+    const letter = {
+      accountId: `platform:${id}`,
+      to: ['bo@two.example'],
+      subject: 'Boats',
+      html: '<p>Boats</p>',
+      attachments,
+    };
+
+    await application.act({ do: 'longestBlock' });
+    const times: number[] = [];
+    for (let round = 0; round <= ROUNDS; round++) times.push(await send(application, letter, `letter-${round}`));
+    const longestMs = (await application.act({ do: 'longestBlock' })) as number;
+    const bare = await uploadBare(providers, join(folder, 'body.json'));
+    // The first of each is the cold one.
+    const [own, least] = [times, bare].map((all) => percentile(all.slice(1), 0.5)) as [number, number];
+    return [
+      figure('20 MB through the cloud, times the two bare uploads', own / least, 'x', 1.5),
+      figure('main process, longest block meanwhile', longestMs, 'ms', 50),
+    ];
+  } finally {
+    await application.quit();
+    await providers.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** As a composer takes in files that are dropped on it. */
+async function stage(application: Application, paths: string[]): Promise<object[]> {
+  await application.press('c');
+  await application.until(`!!document.querySelector('.composer :focus')`);
+  await application.act({ do: 'dropFiles', selector: '.composer', paths });
+  await application.untilShown('pictures.bin');
+  await application.settled();
+  const { drafts } = await application.evaluate<{ drafts: { attachments: { name: string; sha256: string }[] }[] }>(
+    'tavren.compose.keptDrafts()',
+  );
+  return drafts[0]!.attachments.map(({ name, sha256 }) => ({
+    filename: name,
+    base64: `tavren-staged-file:${sha256}`,
+  }));
+}
+
+/** From the click of the user until the cloud has taken the letter. */
+async function send(application: Application, letter: object, operationId: string): Promise<number> {
+  const accepted = application.evaluate<number>(`(async () => {
+    const send = ${JSON.stringify(letter)};
+    const operationId = '${operationId}';
+    const yes = await tavren.confirmIntent({ source: 'composer', rail: 'platform', operationId, send });
+    const answer = await tavren.live.platformSend({ ...send, operationId, intentToken: yes.token });
+    return answer.ok ? performance.timeOrigin + performance.now() : Promise.reject(new Error(answer.reason));
+  })()`);
+  await application.untilAsked(/Boats/);
+  const clickedMs = performance.timeOrigin + performance.now();
+  await application.act({ do: 'answerDialog', button: 'Send' });
+  return (await accepted) - clickedMs;
+}
+
+/** Of the last letter that the cloud got. */
+async function uploadBare({ cloud, forkOptions }: Providers, file: string): Promise<number[]> {
+  writeFileSync(file, cloud.asked('POST /api/v1/messages').findLast(({ status }) => status === 428)!.body);
+  const program = fork(
+    join(import.meta.dirname, 'bareUploads.ts'),
+    [CLOUD_ORIGIN, file, String(ROUNDS + 1)],
+    forkOptions,
+  );
+  const times: number[] = [];
+  program.on('message', (ms) => times.push(ms as number));
+  const [code] = (await once(program, 'exit')) as [number];
+  if (code !== 0) throw new Error('the bare uploads failed');
+  return times;
+}
