@@ -79,7 +79,8 @@ beforeEach(async () => {
 afterEach(async () => {
   await application?.quit();
   rmSync(folder, { recursive: true, force: true });
-  for (const { id } of [...providers.cloud.mailboxes.linked]) await providers.cloud.mailboxes.unlink(id);
+  const { linked, unlink } = providers.cloud.mailboxes;
+  while (linked[0]) await unlink(linked[0].id);
 });
 
 async function chooseInAccountMenu(item: string): Promise<void> {
@@ -181,8 +182,11 @@ for (const { where, addresses, isRailOn } of cases) {
       const { sent } = mailboxOf(address).mail.server;
       const isAnswer = ({ data }: { data: string }) => data.includes(`Subject: Re: Boats ${address}`);
       await until('the answer has left', () => sent.some(isAnswer));
-      const [answer] = sent.filter(isAnswer);
-      assert.match(answer!.data, /In-Reply-To: <sailing[^]*filename=plan\.txt[^]*Tm9vbiwgYXQgdGhlIHF1YXk=/);
+      assert.equal(sent.filter(isAnswer).length, 1);
+      assert.match(
+        sent.find(isAnswer)!.data,
+        /In-Reply-To: <sailing[^]*filename=plan\.txt[^]*Tm9vbiwgYXQgdGhlIHF1YXk=/,
+      );
       await application.untilFocusOn('Done');
       await application.press('Enter');
       assert.ok(`Re: Boats ${address}` in (await onServer(address, '\\Sent')));

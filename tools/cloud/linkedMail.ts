@@ -46,6 +46,8 @@ export function createLinkedMail() {
   const ids = new Map<string, number>();
   const folders = new Map<string, Folder>();
   const contents = new Map<number, Email>();
+  /** What was there when the cloud could last look. */
+  const lastSeen = new Map<LinkedMailbox, CloudMessage[]>();
 
   const idOf = ({ person, address }: LinkedMailbox, messageId: string) => {
     const key = JSON.stringify([person, address, messageId]);
@@ -115,11 +117,18 @@ export function createLinkedMail() {
       }
     }
     for (const message of messages.values()) message.conversation = firstOf(message.messageId, answeredBy);
-    return [...messages.values()];
+    const all = [...messages.values()];
+    lastSeen.set(mailbox, all);
+    return all;
   }
 
   return {
-    read: (mailbox: LinkedMailbox) => withMail(mailbox, (client) => read(mailbox, client)),
+    /** Once its grant has ended, as it was before. */
+    read: (mailbox: LinkedMailbox) =>
+      withMail(mailbox, (client) => read(mailbox, client)).catch((error: unknown) => {
+        if (error instanceof NoMail) return lastSeen.get(mailbox) ?? [];
+        throw error;
+      }),
 
     /** Those in whose text or header the words stand. */
     search: (mailbox: LinkedMailbox, words: string) =>

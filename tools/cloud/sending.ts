@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { createTransport } from 'nodemailer';
 import MailComposer from 'nodemailer/lib/mail-composer/index.js';
 import type { Frame } from './cloud.ts';
-import { externalIdOf, withMail } from './linkedMail.ts';
+import { externalIdOf, NoMail, withMail } from './linkedMail.ts';
 import type { LinkedMailbox, Mailboxes } from './mailboxes.ts';
 import { inEnvelope, refusal, type Routes } from './routes.ts';
 
@@ -64,13 +64,18 @@ export function createSending({ secret }: Frame, { own }: Mailboxes) {
       }
       const send: Send = { atMs: Date.now() };
       sends.set(name, send);
+      const messageId = `<${randomUUID()}@cloud.tavren.test>`;
+      let raw: Buffer;
       try {
-        send.messageId = await deliver(mailbox, letter);
-      } catch {
+        raw = await deliver(mailbox, letter, messageId);
+      } catch (error) {
         sends.delete(name);
-        return refusal(502, 'provider_refused');
+        return error instanceof NoMail ? refusal(403, 'grant_ended') : refusal(502, 'provider_refused');
       }
-      return answerFor(mailbox, send.messageId, false);
+      // Google's server keeps by itself what it sends.
+      if (mailbox.provider !== 'google') await keep(mailbox, raw);
+      send.messageId = messageId;
+      return answerFor(mailbox, messageId, false);
     },
   };
 
@@ -84,11 +89,10 @@ export function createSending({ secret }: Frame, { own }: Mailboxes) {
   return sending;
 }
 
-/** What it answers is the Message-ID. */
-async function deliver(mailbox: LinkedMailbox, letter: Letter): Promise<string> {
+/** What it answers is the letter as it left. */
+async function deliver(mailbox: LinkedMailbox, letter: Letter, messageId: string): Promise<Buffer> {
   const { server, signIn } = mailbox.mail;
   const { from = mailbox.address, to, cc, bcc, subject, html, text, inReplyTo, references, attachments = [] } = letter;
-  const messageId = `<${randomUUID()}@cloud.tavren.test>`;
   const mail = { from, to, cc, bcc, subject, html, text, inReplyTo, references, messageId };
   const files = attachments.map(({ filename, mimeType: contentType, base64 }) => {
     return { filename, contentType, content: Buffer.from(base64, 'base64') };
@@ -97,16 +101,15 @@ async function deliver(mailbox: LinkedMailbox, letter: Letter): Promise<string> 
   const raw = await composed.build();
 
   const login = await signIn();
-  if (!login) throw new Error('the grant has ended');
+  if (!login) throw new NoMail();
   const auth = 'pass' in login ? login : { type: 'OAuth2' as const, ...login };
   const way = { host: server.host, port: server.smtpPort, tls: { rejectUnauthorized: false }, auth };
   await createTransport(way).sendMail({ envelope: composed.getEnvelope(), raw });
-  // Google's server does so by itself.
-  if (mailbox.provider !== 'google') {
-    await withMail(mailbox, async (client) => {
-      const sent = (await client.list()).find(({ specialUse }) => specialUse === '\\Sent');
-      await client.append(sent!.path, raw, ['\\Seen']);
-    });
-  }
-  return messageId;
+  return raw;
 }
+
+const keep = (mailbox: LinkedMailbox, raw: Buffer) =>
+  withMail(mailbox, async (client) => {
+    const sent = (await client.list()).find(({ specialUse }) => specialUse === '\\Sent');
+    await client.append(sent!.path, raw, ['\\Seen']);
+  });

@@ -1,6 +1,7 @@
 /** Reading the mail on this computer, put together: the store's reader, the search at the provider, and their channels. */
 import { existsSync } from 'node:fs';
-import { IPC } from '../../../bridge/channels.ts';
+import { IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import { firstPageOf } from '../../../bridge/cloud.ts';
 import { firstRowsOf } from '../../data/readerPort.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
@@ -123,9 +124,13 @@ export function createMailReader({
           ask(IPC.accountsList),
           ask(IPC.accountsGetDisplayNameOverrides),
         ]);
-        // The page reads the others by themselves.
-        const ids = listed.map(({ account_id }) => account_id).filter((id) => !isPlatformShapedAccountId(id));
-        if (ids.length > 0) await ask(IPC.listThreads, firstRowsOf(ids));
+        // The page reads those that are linked in the cloud by themselves.
+        const all = listed.map(({ account_id: id }) => id);
+        const ids = all.filter((id) => !isPlatformShapedAccountId(id));
+        await Promise.all([
+          ids.length > 0 && ask(IPC.listThreads, firstRowsOf(ids)),
+          ...all.filter(isServedHere).map((id) => ask(PLATFORM_READ_IPC.platformListThreads, firstPageOf(id))),
+        ]);
       });
     },
   };

@@ -2,6 +2,7 @@
  * The inboxes of mailboxes in the cloud. The main process gives them page by page, from there or from the store of this
  * computer. What comes from the store follows the engine's changes.
  */
+import { firstPageOf } from '../../../../bridge/cloud.ts';
 import { fieldsOf } from '../../../../bridge/values.ts';
 import type { SubscribeEngineEvents } from '../../../data/live/dataSource.ts';
 import { compareNewestFirst, folderPredicate, headerIn } from '../../../data/live/listRules.ts';
@@ -14,7 +15,7 @@ import { parseSearchQuery } from '../../../data/search/searchQuery.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { classifyErrorMessage } from '../../accountStatus/errorClasses.ts';
 import { createStore } from '../../createStore.ts';
-import { CLASSIC_PAGE_SIZE, type AccountLoadStatus, type ReadFailureKind } from '../accountLoad.ts';
+import type { AccountLoadStatus, ReadFailureKind } from '../accountLoad.ts';
 
 export interface PlatformPageRequest {
   accountId: AccountId;
@@ -134,9 +135,9 @@ export function createPlatformInbox(
   };
 
   async function readPage(accountId: AccountId, offset: number): Promise<Page | { failureKind: ReadFailureKind }> {
-    const limit = CLASSIC_PAGE_SIZE;
+    const first = firstPageOf(accountId);
     try {
-      const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
+      const answer = fieldsOf(await listThreads({ ...first, offset, ...(search && { search }) }));
       const isLocal = answer['isLocal'] === true;
       if (answer['unavailable']) {
         const reason = typeof answer['reason'] === 'string' ? answer['reason'] : undefined;
@@ -150,7 +151,7 @@ export function createPlatformInbox(
       const { nextOffset, total } = answer;
       const end = offset + headers.length;
       if (typeof nextOffset === 'number' && nextOffset > offset) return { headers, isLocal, hasMore: true, nextOffset };
-      return { headers, isLocal, hasMore: pageHasMore(headers.length, limit, total, end), nextOffset: end };
+      return { headers, isLocal, hasMore: pageHasMore(headers.length, first.limit, total, end), nextOffset: end };
     } catch (error) {
       const words = error instanceof Error ? error.message : String(error);
       const failureKind = FAILURE_KINDS[classifyErrorMessage(words) ?? ''] ?? 'unknown';
