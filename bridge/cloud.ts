@@ -12,9 +12,6 @@ export interface PlatformListThreadsRequest {
   until?: string;
 }
 
-/** With which a window begins. */
-export const firstPageOf = (accountId: AccountId) => ({ accountId, limit: 200, offset: 0 });
-
 /** The Inbox, newest first. */
 export interface PlatformThreadPage {
   accountId: AccountId;

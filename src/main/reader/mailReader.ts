@@ -1,7 +1,6 @@
 /** Reading the mail on this computer, put together: the store's reader, the search at the provider, and their channels. */
 import { existsSync } from 'node:fs';
-import { IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
-import { firstPageOf } from '../../../bridge/cloud.ts';
+import { IPC } from '../../../bridge/channels.ts';
 import { firstRowsOf } from '../../data/readerPort.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
@@ -124,13 +123,11 @@ export function createMailReader({
           ask(IPC.accountsList),
           ask(IPC.accountsGetDisplayNameOverrides),
         ]);
-        // The page reads those that are linked in the cloud by themselves.
-        const all = listed.map(({ account_id: id }) => id);
-        const ids = all.filter((id) => !isPlatformShapedAccountId(id));
-        await Promise.all([
-          ids.length > 0 && ask(IPC.listThreads, firstRowsOf(ids)),
-          ...all.filter(isServedHere).map((id) => ask(PLATFORM_READ_IPC.platformListThreads, firstPageOf(id))),
-        ]);
+        // The page reads those that lie in the cloud by themselves.
+        const ids = listed
+          .map(({ account_id }) => account_id)
+          .filter((id) => !isPlatformShapedAccountId(id) || isServedHere(id));
+        if (ids.length > 0) await ask(IPC.listThreads, firstRowsOf(ids));
       });
     },
   };
