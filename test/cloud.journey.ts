@@ -213,11 +213,11 @@ test('while the cloud is gone nothing vanishes, and a letter waits and then arri
   await application.openConversation('Ferry fred@gmail.com');
 
   cloud.behaviour.conduct = 'gone';
+  // Longer than the session lasts.
+  await sleep(20_000);
   await answerWith('plan.txt');
   await application.untilShown('Saved to your Outbox');
   await application.press('Escape');
-  // Longer than the session lasts.
-  await sleep(20_000);
   await untilListed(...subjects);
   cloud.behaviour.conduct = 'well';
   const answers = () => google.mail.sent.filter(({ data }) => data.includes('Subject: Re: Ferry'));

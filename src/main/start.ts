@@ -13,6 +13,7 @@ import { createMessageFiles } from './attachments/messageFiles.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
+import { AWAITS_SESSION } from './auth/platformApiClient.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
 import type { Channels } from './channels/channels.ts';
@@ -320,7 +321,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const accounts = createMailAccounts({
     cloudAccounts,
     revokeCloudAccess: (accountId) => revokeBrokeredAccess(accountId, cloud.api),
-    providerConnector: createProviderConnector({ platformApi: cloud.api, openExternal: (url) => links.open(url) }),
+    providerConnector: createProviderConnector({
+      platformApi: cloud.api,
+      async openExternal(url) {
+        const isOpen = await links.open(url);
+        if (isOpen) cloudAccounts.expectAccess();
+        return isOpen;
+      },
+    }),
     desktop,
     settings,
     supervisor: engine.supervisor,
@@ -471,7 +479,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     fillStagedFiles: stagedFiles.fill,
     cloudObstacle() {
       if (cloud.runtime.getCurrentJwt() !== null) return undefined;
-      return cloud.isSignedOut() ? 'no_jwt' : 'network:sign-in';
+      return cloud.isSignedOut() ? 'no_jwt' : AWAITS_SESSION;
     },
     forgetDraft: (draftId) => void drafts.forget(draftId),
     dropConsent: (id) => ledger.dropHeldForOperation(id),

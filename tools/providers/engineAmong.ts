@@ -57,7 +57,10 @@ export function giveTokensOfCloud(engine: EngineProcess, { cloud, cloudUrl }: Pr
       return { event: 'task_result', request_id: -1, ok: true, error: null };
     },
   };
-  new BrokeredTokenBridge(port, createPlatformApiClient({ ask, getJwt, env: {}, log: () => {} })).start();
+  new BrokeredTokenBridge(
+    port,
+    createPlatformApiClient({ ask, getJwt, isSignedOut: () => true, env: {}, log: () => {} }),
+  ).start();
 }
 
 /** That person links a mailbox in the cloud, and the main process tells the engine of it. */

@@ -72,7 +72,13 @@ function openApi({ jwt = 'jwt-1', ended = new AbortController().signal, lines = 
     longestAnswerMs: STANDSTILL_MS * 4,
   });
   const env = { TAVREN_DEBUG_PLATFORM_API: '1' };
-  return createPlatformApiClient({ ask, getJwt: () => jwt, env, log: (line) => lines.push(line) });
+  return createPlatformApiClient({
+    ask,
+    getJwt: () => jwt,
+    isSignedOut: () => true,
+    env,
+    log: (line) => lines.push(line),
+  });
 }
 type Api = ReturnType<typeof openApi>;
 

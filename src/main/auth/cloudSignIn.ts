@@ -88,6 +88,15 @@ export function createCloudSignIn({
     ...(beforeLogout && { beforeLogout }),
     clock,
   });
+
+  /** Until then, what is stored may still become a sign-in: a start takes it up late, and a locked keychain hides it. */
+  let hasSpoken = false;
+  runtime.onJwtChange(() => void (hasSpoken = true));
+  const isSignedOut = (): boolean =>
+    runtime.getCurrentJwt() === null &&
+    !runtime.currentSessionLapse()?.retrying &&
+    (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath)));
+
   const api = createPlatformApiClient({
     ask: createCloudRequests({
       ...connection,
@@ -95,25 +104,20 @@ export function createCloudSignIn({
       longestAnswerMs: LONGEST_DOWNLOAD_MS,
     }),
     getJwt: runtime.getCurrentJwt,
+    isSignedOut,
     env,
     log: (line) => console.log(line),
   });
   const unfollow = (['focus', 'resume'] as const).map((event) => desktop.on(event, runtime.wake));
 
   let resumption: unknown;
-  /** Until then, what is stored may still become a sign-in: a start takes it up late, and a locked keychain hides it. */
-  let hasSpoken = false;
-  runtime.onJwtChange(() => void (hasSpoken = true));
 
   return {
     api,
     apiUrl: baseUrl,
     runtime,
     /** For good. An outage is none. */
-    isSignedOut: (): boolean =>
-      runtime.getCurrentJwt() === null &&
-      !runtime.currentSessionLapse()?.retrying &&
-      (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath))),
+    isSignedOut,
     /** Just after the start nobody has looked yet for the sign-in of the last run. */
     async findSession(): Promise<void> {
       if (runtime.getCurrentJwt() !== null || runtime.currentSessionLapse() !== null) return;

@@ -13,7 +13,7 @@ export const ok = (data: unknown): FakeAnswer => ({ status: 200, body: { data, m
 export function createFakeCloud(routes: FakeRoutes) {
   const asked: string[] = [];
   const bodies: unknown[] = [];
-  const session: { jwt: string | null } = { jwt: 'jwt' };
+  const session: { jwt: string | null; isOutage?: boolean } = { jwt: 'jwt' };
 
   async function ask(request: CloudRequest): Promise<CloudAnswer> {
     const line = `${request.method} ${request.path}`;
@@ -30,6 +30,12 @@ export function createFakeCloud(routes: FakeRoutes) {
     return { isAnswered: true, status, headers, body, ...(body === undefined && { fault: 'bad_response' }) };
   }
 
-  const api = createPlatformApiClient({ ask, getJwt: () => session.jwt, env: {}, log: () => {} });
+  const api = createPlatformApiClient({
+    ask,
+    getJwt: () => session.jwt,
+    isSignedOut: () => !session.isOutage,
+    env: {},
+    log: () => {},
+  });
   return { api, asked, bodies, routes, session };
 }

@@ -1,6 +1,7 @@
 /**
  * The one way in which the main process reads and writes in the cloud for the signed-in user. Every outcome is a value.
- * "no_jwt" and "http_401" tell a caller that there is no sign-in, or none any more; neither is an empty result.
+ * "no_jwt" and "http_401" tell a caller that there is no sign-in, or none any more; neither is an empty result. In an outage
+ * the session may end too, and is renewed as soon as the cloud is back: that is a failure of the network.
  */
 import { fieldsOf } from '../../../bridge/values.ts';
 import { type AskCloud, type CloudRequest, isSuccess, networkReason, unwrapData } from './cloudRequests.ts';
@@ -14,16 +15,24 @@ export type PlatformPostRaw =
   | { ok: true; status: number; body: unknown; retryAfterSeconds: number | null }
   | { ok: false; reason: string };
 
+/** There is a sign-in, which can't be used before the cloud has renewed it. */
+export const AWAITS_SESSION = 'network:sign-in';
+
+/** The cloud was not asked at all. */
+export const isWithoutSession = (reason: string): boolean => reason === 'no_jwt' || reason === AWAITS_SESSION;
+
 export interface PlatformApiPorts {
   ask: AskCloud;
   getJwt(): string | null;
+  /** For good. An outage is none. */
+  isSignedOut(): boolean;
   env: Record<string, unknown>;
   log(line: string): void;
 }
 
 export type PlatformApiClient = ReturnType<typeof createPlatformApiClient>;
 
-export function createPlatformApiClient({ ask, getJwt, env, log }: PlatformApiPorts) {
+export function createPlatformApiClient({ ask, getJwt, isSignedOut, env, log }: PlatformApiPorts) {
   async function send(request: CloudRequest, verb: string = request.method) {
     const note = (outcome: string) => {
       // Read each time: it may be switched on while the program runs.
@@ -32,7 +41,7 @@ export function createPlatformApiClient({ ask, getJwt, env, log }: PlatformApiPo
     const jwt = getJwt();
     if (!jwt) {
       note('no_jwt (session not armed)');
-      return { ok: false, reason: 'no_jwt' } as const;
+      return { ok: false, reason: isSignedOut() ? 'no_jwt' : AWAITS_SESSION } as const;
     }
     const answer = await ask({ ...request, bearer: jwt });
     note(answer.isAnswered ? `HTTP ${answer.status}` : `network:${answer.cause}`);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate as turn } from 'node:timers/promises';
+import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
 import { test } from 'vitest';
 import type { AccountRow } from '../../../bridge/accounts.ts';
 import { until } from '../../../tools/until.ts';
@@ -41,6 +41,7 @@ function run(
   const world = {
     jwt: null as string | null,
     isSignedOut: false,
+    isAccessGiven: false,
     cloud: { ok: true, accounts: [GOOGLE, MICROSOFT, PROTON] } as PlatformListResult | Promise<PlatformListResult>,
     settings: new SettingsStore(settings),
   };
@@ -57,7 +58,10 @@ function run(
     },
     env: {},
     source: { listResult: async () => world.cloud },
-    api: { get: async () => ({ ok: false, reason: 'no_jwt' }) },
+    api: {
+      get: async () =>
+        world.isAccessGiven ? { ok: true, data: { access_token: 'x' } } : { ok: false, reason: 'http_403' },
+    },
     session: {
       getCurrentJwt: () => world.jwt,
       onJwtChange: (listener) => (jwtListeners.add(listener), () => void jwtListeners.delete(listener)),
@@ -82,6 +86,7 @@ function run(
     forgetTraces: () => {},
     broadcastAccountRoutesChanged: () => {},
     secondLookMs: 30,
+    accessLookMs: 5,
   });
   accounts.start();
   return {
@@ -175,15 +180,24 @@ test('whoever lists the mailboxes gets what is known, and what has changed in th
 });
 
 test('a mailbox whose access the user gives anew in the browser is opened at once', async () => {
-  const { emit, comeBack, idle, told } = await begin();
+  const { accounts, world, emit, comeBack, idle, sign, told } = await begin();
   comeBack();
   const message = 'auth_required: Google no longer gives the Tavren cloud access to this mailbox';
   emit({ event: 'sync_status', account_id: 'platform:1', state: { state: 'error', message } });
   emit({ event: 'sync_status', account_id: 'platform:2', state: { state: 'error', message: 'offline: no network' } });
   comeBack();
+  assert.deepEqual((await told()).engine, ['wake platform:1']);
+  sign('renewed');
+  assert.deepEqual((await told()).engine, ['wake platform:1']);
+  // A browser beside the window takes nothing from it to which anybody would come back.
+  accounts.expectAccess();
+  await wait(20);
+  assert.deepEqual((await told()).engine, []);
+  world.isAccessGiven = true;
+  await until('the engine is woken', async () => (await told()).engine[0] === 'wake platform:1');
   idle('platform:1');
   comeBack();
-  assert.deepEqual((await told()).engine, ['wake platform:1']);
+  assert.deepEqual((await told()).engine, []);
 });
 
 test('after a sign-out nothing of the cloud is left, also when its answer comes late', async () => {

@@ -19,14 +19,14 @@ import {
   oauthProviderFor,
   registerOAuthAccountsWithEngine,
 } from '../accounts/rails.ts';
-import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import { AWAITS_SESSION, type PlatformApiClient } from '../auth/platformApiClient.ts';
 import { buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
 import { PlatformAccountExclusionStore } from './exclusions.ts';
 import { formatPlatformRefreshRefusal, planPlatformRefresh, type PlatformRowGate } from './refreshPlans.ts';
-import { BrokeredTokenBridge } from './tokenBridge.ts';
+import { BrokeredTokenBridge, fetchBrokeredToken } from './tokenBridge.ts';
 import {
   platformEngineIdsToUnregister,
   PlatformUnregisterIssueTracker,
@@ -40,8 +40,12 @@ const SIGN_IN_MS = 10_000;
 /** How long whoever lists all mailboxes waits for the cloud's first list, and for a cloud that has just failed. */
 const FIRST_LIST_MS = 2000;
 const BACK_AGAIN_MS = 200;
+/** How often, and for how long, access is looked for that the user gives in a browser. */
+const ACCESS_LOOK_MS = 4000;
+const LONGEST_CONSENT_MS = 10 * 60_000;
 
 const NO_SIGN_IN = { ok: false, reason: 'no_jwt', detail: 'no_jwt' } as const;
+const NOT_RENEWED = { ok: false, reason: 'network', detail: AWAITS_SESSION } as const;
 const UNANSWERED = { ok: false, reason: 'network', detail: 'network:no answer yet' } as const;
 
 export interface CloudAccountsPorts {
@@ -68,13 +72,15 @@ export interface CloudAccountsPorts {
   /** Whether it is just moved onto this computer, and the engine must not begin it anew. */
   isBeingMoved?(accountId: AccountId): boolean;
   secondLookMs?: number;
+  accessLookMs?: number;
 }
 
 export type CloudAccounts = ReturnType<typeof createCloudAccounts>;
 
 export function createCloudAccounts(ports: CloudAccountsPorts) {
   const { userData, settings, env, source, api, session, supervisor, publish } = ports;
-  const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false, secondLookMs = SECOND_LOOK_MS } = ports;
+  const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false } = ports;
+  const { secondLookMs = SECOND_LOOK_MS, accessLookMs = ACCESS_LOOK_MS } = ports;
   const userSettings = new SettingsStore(settings);
   const exclusions = new PlatformAccountExclusionStore(settings);
   const railMap = new RailMapStore(userData);
@@ -95,6 +101,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   let decisions = 0;
   let reading: Promise<void> | undefined;
   let secondLook: NodeJS.Timeout | undefined;
+  let accessExpectedUntilMs = 0;
   let bridge: BrokeredTokenBridge | undefined;
   let stopFollowing: (() => void)[] = [];
 
@@ -288,17 +295,31 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     }
   }
 
+  /** The browser does not say when the user has given access anew. */
+  async function expectAccess(): Promise<void> {
+    const isLooking = accessExpectedUntilMs > 0;
+    accessExpectedUntilMs = performance.now() + LONGEST_CONSENT_MS;
+    if (isLooking) return;
+    while (shutOut.size > 0 && performance.now() < accessExpectedUntilMs) {
+      await wait(accessLookMs, undefined, { ref: false });
+      for (const id of shutOut) if ((await fetchBrokeredToken(id, api)).ok) wake([id]);
+    }
+    accessExpectedUntilMs = 0;
+  }
+
   return {
     /** Which rows windows may hear of. */
     gate,
     exclusions,
     refresh: (): void => void refreshSoon(),
     armBrokeredTokenBridge,
+    /** A browser has opened in which the user lets the cloud into a mailbox. */
+    expectAccess: (): void => void expectAccess(),
 
     /** For the list of all mailboxes. It gets what was heard last; what has changed since is told as news. */
     source: {
       async listResult(): Promise<PlatformListResult> {
-        if (session.getCurrentJwt() === null) return NO_SIGN_IN;
+        if (session.getCurrentJwt() === null) return session.isSignedOut() ? NO_SIGN_IN : NOT_RENEWED;
         const looked = reading ?? refreshSoon({ isForNews: true });
         const patienceMs = latestRead ? BACK_AGAIN_MS : FIRST_LIST_MS;
         if (!latestRead?.ok) await Promise.race([looked, wait(patienceMs, undefined, { ref: false })]);
@@ -352,7 +373,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
         onReturn(() => wake(shutOut)),
         session.onJwtChange((jwt) => {
           void refreshSoon();
-          if (jwt !== null && !hadToken) wake(told.keys());
+          if (jwt !== null) wake(hadToken ? shutOut : told.keys());
           hadToken = jwt !== null;
         }),
       ];
@@ -360,6 +381,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     stop(): void {
       for (const end of stopFollowing) end();
       clearTimeout(secondLook);
+      accessExpectedUntilMs = 0;
       bridge?.stop();
       bridge = undefined;
     },

@@ -23,7 +23,7 @@ function signIn() {
     standstillMs: 1000,
     longestAnswerMs: 2000,
   });
-  return createPlatformApiClient({ ask, getJwt: () => jwt, env: {}, log: () => {} });
+  return createPlatformApiClient({ ask, getJwt: () => jwt, isSignedOut: () => true, env: {}, log: () => {} });
 }
 
 const letter = (number: number, subject: string) =>

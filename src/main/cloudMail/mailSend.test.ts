@@ -19,12 +19,13 @@ const TOKEN = { binds: ['42', 'key-1'] };
 const SENT = ok({ provider_message_id: 'gmail-abc', idempotent_replay: false });
 const ASKS: FakeAnswer = { status: 428, body: { requiresConfirmation: true, confirm_token: TOKEN } };
 
-/** Each attempt gets the next of the answers; "signed out" ends the session before it. */
+/** Each attempt gets the next of the answers; "signed out" and "session over" end the session before it. */
 function open(...answers: FakeAnswer[]) {
   const cloud = createFakeCloud({ 'POST /api/v1/messages': () => answers.shift()! });
   const send = createMailSend({
     async postRaw(path, body) {
-      if (answers[0] === 'signed out') cloud.session.jwt = null;
+      const isOutage = answers[0] === 'session over';
+      if (isOutage || answers[0] === 'signed out') Object.assign(cloud.session, { jwt: null, isOutage });
       return cloud.api.postRaw(path, body);
     },
   });
@@ -66,8 +67,10 @@ const cases: [what: string, answers: FakeAnswer[], expected: object][] = [
     refused('http_429', 'server_answered', { retryAfterSeconds: 3600 }),
   ],
   ['nobody signed in', ['signed out'], refused('no_jwt', 'local_refusal')],
+  ['a session that ended in an outage', ['session over'], refused('network:sign-in', 'first_post_unanswered')],
   ['no answer', ['ECONNRESET'], refused('network:ECONNRESET', 'first_post_unanswered')],
   ['a session that ends in between', [ASKS, 'signed out'], refused('no_jwt', 'confirm_leg')],
+  ['an outage in between', [ASKS, 'session over'], refused('network:sign-in', 'confirm_leg')],
   ['a session that is over in between', [ASKS, { status: 401, body: {} }], refused('unauthorized', 'confirm_leg')],
   ['no answer to the token', [ASKS, 'reset'], refused('post_transport_uncertain:network:reset', 'confirm_leg')],
   [

@@ -7,7 +7,7 @@ import type { PlatformSendPhase, PlatformSendResult } from '../../../bridge/clou
 import { fieldsOf, isObject, isRecord } from '../../../bridge/values.ts';
 import { platformNumericId } from '../../shared/cloudIds.ts';
 import { isSuccess } from '../auth/cloudRequests.ts';
-import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import { isWithoutSession, type PlatformApiClient } from '../auth/platformApiClient.ts';
 import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { present } from '../schemas.ts';
 import type { PlatformSendRequest } from '../sending/platformSend.ts';
@@ -65,7 +65,7 @@ export function createMailSend(api: Pick<PlatformApiClient, 'postRaw'>): Platfor
     const first = await api.postRaw(SEND_PATH, body);
     if (!first.ok) {
       if (first.reason === 'no_jwt') return failed('local_refusal', first.reason);
-      return sendsUnasked
+      return sendsUnasked && !isWithoutSession(first.reason)
         ? uncertain('unanswered_may_have_sent', first.reason)
         : failed('first_post_unanswered', first.reason);
     }
@@ -82,7 +82,9 @@ export function createMailSend(api: Pick<PlatformApiClient, 'postRaw'>): Platfor
     const second = await api.postRaw(SEND_PATH, { ...body, confirm_token: token });
     if (!second.ok) {
       // Whose session has just ended has surely sent nothing.
-      return second.reason === 'no_jwt' ? failed('confirm_leg', 'no_jwt') : uncertain('confirm_leg', second.reason);
+      return isWithoutSession(second.reason)
+        ? failed('confirm_leg', second.reason)
+        : uncertain('confirm_leg', second.reason);
     }
     if (isSuccess(second.status)) return mapSendSuccess(second.body);
     return second.status >= 500
