@@ -14,6 +14,7 @@ import {
 import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
+import { retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
 import { DOUBTS, keptReason, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { Seal } from '../engine/storeKey.ts';
@@ -263,8 +264,11 @@ export function createOutbox(ports: OutboxPorts) {
       attempt('the outcome of a send could not be noted', () => {
         const error = keptReason(outcome);
         if (outcome.fate === 'uncertain') updateStatus({ id: operationId, status: 'uncertain', error });
-        else if (outcome.fate === 'unreached') updateStatus({ id: operationId, status: 'queued', error });
-        else if (isFromHere) updateStatus({ id: operationId, status: 'failed', error });
+        else if (outcome.fate === 'unreached') {
+          const askedSeconds = retryAfterSeconds(error);
+          const wait = askedSeconds !== null && { nextAttemptAt: now() + askedSeconds * 1000 };
+          updateStatus({ id: operationId, status: 'queued', error, ...wait });
+        } else if (isFromHere) updateStatus({ id: operationId, status: 'failed', error });
         // That this try sent nothing says nothing of the one before.
         else if (wasInDoubt) updateStatus({ id: operationId, status: 'uncertain', error: DOUBTS.noAnswer });
         else remove(operationId);

@@ -103,7 +103,11 @@ export class OutboxStore {
     refuseDuringErase();
     const { rows, quarantined } = this.read();
     const refuse = (refused: OutboxRefusal) => ({ items: shown(rows), refused });
-    const fresh = { status, createdAt: this.#now(), attempts: 0, nextAttemptAt: 0, version };
+    const prior = rows.find(({ id }) => id === idOf(input.id));
+    // A page hands over what the main process has kept already, and knows less of why it waits and until when.
+    const isKept = status === 'queued' && prior?.status === 'queued' && !prior.isOutdated;
+    const wait = isKept ? { error: prior.error, nextAttemptAt: prior.nextAttemptAt } : { nextAttemptAt: 0 };
+    const fresh = { status, createdAt: this.#now(), attempts: 0, ...wait, version };
     const candidate = sanitizeItem({ ...input, id: idOf(input.id) || newId(), ...fresh }, this.#now());
     if (!candidate.ok) return refuse(candidate.reason);
     const { rfc822, html, text, ...item } = candidate.row;

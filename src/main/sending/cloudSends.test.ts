@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { PlatformSendResult } from '../../../bridge/cloud.ts';
-import type { OutboxItem } from '../../../bridge/outbox.ts';
+import type { OutboxEnqueueResult, OutboxItem } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import { until } from '../../../tools/until.ts';
@@ -41,7 +41,8 @@ type Line = 'whole' | 'cut before' | 'cut after' | 'silent' | number;
 function createPost() {
   const post = { lines: [] as Line[], arrived: [] as Letter[], keys: new Set<string>() };
   const answered = (status: number, body?: unknown): CloudAnswer => {
-    return { isAnswered: true, status, headers: new Headers(), body };
+    const headers = new Headers(status === 429 ? { 'retry-after': '1200' } : {});
+    return { isAnswered: true, status, headers, body };
   };
   async function ask({ body = {} }: CloudRequest): Promise<CloudAnswer> {
     const line = post.lines.shift() ?? 'whole';
@@ -55,7 +56,9 @@ function createPost() {
     if (line === 'cut after') return { isAnswered: false, cause: 'ECONNRESET' };
     return token ? answered(200, { provider_message_id: key }) : answered(428, { confirm_token: { key } });
   }
-  return Object.assign(post, { api: createPlatformApiClient({ ask, getJwt: () => 'jwt', env: {}, log: () => {} }) });
+  return Object.assign(post, {
+    api: createPlatformApiClient({ ask, getJwt: () => 'jwt', isSignedOut: () => true, env: {}, log: () => {} }),
+  });
 }
 
 /** One run of the program; the next one begins with what is left on the disk. */
@@ -218,6 +221,19 @@ test.for<[name: string, answer: number, status: string | undefined]>([
   await ask(IPC.outboxRemove, 'one');
   // What may have arrived is not offered as unsent afterwards.
   assert.deepEqual([await waiting(), state.forgotten], [{}, status === 'uncertain' ? ['one'] : []]);
+});
+
+test('a busy cloud gets the letter when it said, also after its page has handed it over', async () => {
+  const post = createPost();
+  const { ask, send } = start(newFolder(), post);
+  post.lines = [429];
+  const letter = letterOf('one');
+  const beganMs = Date.now();
+  assert.equal((await send('one', letter)).ok, false);
+  const { items } = await ask<OutboxEnqueueResult>(IPC.outboxEnqueue, { ...letter, id: 'one', idempotencyKey: 'k' });
+  const [{ error, nextAttemptAt }] = items as [OutboxItem];
+  assert.match(error!, /^http_429\b.*1200$/);
+  assert.ok(nextAttemptAt - beganMs >= 1_200_000);
 });
 
 test('wherever the line is cut or the program dies, each letter arrives once, and what is in doubt says so', async () => {

@@ -70,6 +70,9 @@ const MAY_HAVE_LEFT = /post_transport|post_send|\[send-uncertain\]/;
 /** A time-out, too many requests, and gateways without the server behind them: all of them pass. */
 const PASSING_STATUS = /^http_(?:408|429|502|503|504)(?!\d)/;
 
+/** Of the cloud; behind the code may stand for how long it wants to be left alone. */
+export const isCloudBusy = (cause: string): boolean => PASSING_STATUS.test(cause);
+
 /** Tells a send that failed for want of a connection from one that must not be tried again by itself. */
 export function isConnectivityFailure(reason: unknown): boolean {
   if (typeof reason !== 'string' || MAY_HAVE_LEFT.test(reason)) return false;
@@ -77,7 +80,7 @@ export function isConnectivityFailure(reason: unknown): boolean {
     reason.startsWith('network:') ||
     reason === 'pre_transport' ||
     reason === 'engine_unavailable' ||
-    PASSING_STATUS.test(reason)
+    isCloudBusy(reason)
   );
 }
 

@@ -126,6 +126,10 @@ test('what the cloud says of a letter is kept with the time that it asks for, an
   const refused = { ok: false, reason: 'http_429', retryAfterSeconds: 31_536_000 };
   const [fate, cause] = fateOf(refused);
   assert.deepEqual([fate, retryAfterSeconds(cause)], ['unreached', 24 * 60 * 60]);
+  assert.match(
+    describeRejection({ fate: 'unreached', cause: String(cause) }, 'saved'),
+    /^The Tavren cloud can’t take this message at the moment.*tries again on its own\.$/,
+  );
   assert.deepEqual(fateOf({ ok: false, reason: 'conflict' }), ['uncertain', 'conflict']);
   assert.deepEqual(fateOf({ ok: false, reason: 'forbidden' }), ['refused', 'forbidden']);
   assert.match(

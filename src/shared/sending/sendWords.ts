@@ -6,6 +6,7 @@ import { attachmentsRejectedNames } from '../compose/attachmentBudget.ts';
 import { isRateLimited, retryAfterHint } from './outboxCounts.ts';
 import {
   DOUBTS,
+  isCloudBusy,
   LOGIN_REFUSED,
   NOT_SAVED,
   PRE_TRANSPORT_LOCAL_OUTBOX_REASON,
@@ -92,6 +93,11 @@ const CAUSES: Record<string, CauseWords> = {
   forbidden: {
     why: 'This account can’t send yet — reconnect it in Settings to grant send permission.',
     outbox: 'This account can’t send yet — reconnect it in Settings to grant send permission.',
+  },
+  cloud_busy: {
+    told: 'The Tavren cloud can’t take this message at the moment, so nothing was sent.',
+    saved: SAVED_FOR_LATER,
+    outbox: 'The Tavren cloud couldn’t take it.',
   },
   conflict: { told: 'This message is already being sent.' },
   account_not_found: {
@@ -191,7 +197,10 @@ const OTHERS: Partial<Record<SendFailure['fate'], CauseWords>> = {
 };
 
 const rowOf = (name: string): CauseWords | undefined => (Object.hasOwn(CAUSES, name) ? CAUSES[name] : undefined);
-const wordsOf = (cause: string): CauseWords => ({ ...rowOf(`${cause.split(':', 1)[0]}:`), ...rowOf(cause) });
+const wordsOf = (cause: string): CauseWords => ({
+  ...rowOf(`${cause.split(':', 1)[0]}:`),
+  ...rowOf(isCloudBusy(cause) ? 'cloud_busy' : cause),
+});
 
 function say(sentence: Sentence, failure: Pick<SendFailure, 'cause' | 'detail'>): string {
   if (typeof sentence === 'function') return sentence(failure);
@@ -206,6 +215,7 @@ const HANDED_OVER: Record<Exclude<OutboxPersistState, 'idle'>, string> = {
   saved: 'It will be sent automatically when the connection returns.',
   failed: 'Saving it to the Outbox failed, and it was not sent.',
 };
+const TRIED_AGAIN = 'It is in the Outbox, and Tavren Mail tries again on its own.';
 
 export function describeRejection(failure: SendFailure, outboxPersist: OutboxPersistState): string {
   const { fate, cause } = failure;
@@ -213,7 +223,9 @@ export function describeRejection(failure: SendFailure, outboxPersist: OutboxPer
   const words = fate === 'uncertain' ? rowOf(cause) : wordsOf(cause);
   const { told, why = 'Send failed. Please try again.' } = words?.told || words?.why ? words : (OTHERS[fate] ?? {});
   const text = say(told ?? why, failure);
-  if (fate === 'unreached' && outboxPersist !== 'idle') return `${text} ${HANDED_OVER[outboxPersist]}`;
+  if (fate === 'unreached' && outboxPersist !== 'idle') {
+    return `${text} ${isCloudBusy(cause) && outboxPersist === 'saved' ? TRIED_AGAIN : HANDED_OVER[outboxPersist]}`;
+  }
   return told ? text : `${text} Nothing was sent — review and try again.`;
 }
 
