@@ -13,6 +13,7 @@ import type { ThreadRowVM } from '../../message/viewModels.ts';
 import {
   aggregateLoadStatus,
   CLASSIC_PAGE_SIZE,
+  isPlatformAccountId,
   isReadInCloud,
   type AccountLoadStatus,
   type AccountLoadStatuses,
@@ -150,7 +151,8 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
   );
 
   // While a folder is open, nothing is read here; what was published stands.
-  const ownCloudId = isReadInCloud(activeAccountId) && inboxOf?.includes(activeAccountId) ? activeAccountId : null;
+  const ownCloudId =
+    isPlatformAccountId(activeAccountId) && inboxOf?.includes(activeAccountId) ? activeAccountId : null;
   useEffect(() => {
     if (ownCloudId === null) return;
     publishPlatformInbox(
