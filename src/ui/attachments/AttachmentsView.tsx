@@ -12,11 +12,14 @@ import {
 import { flushSync } from 'react-dom';
 import { useDataSource, useMockFallbackAllowed } from '../../data/live/DataSourceProvider.tsx';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
 import { Menu } from '../design/Menu.tsx';
 import { DirectedIcon } from '../graphics/direction.tsx';
+import { isReadInCloud } from '../mailbox/accountLoad.ts';
+import { LeftOutMailboxes, leftOutNotice } from '../mailbox/threadList/LeftOutMailboxes.tsx';
 import { DRAG_SET_MAX } from '../message/attachmentDragSource.ts';
 import {
   ATTACHMENT_INDEX_PAGE_SIZE,
@@ -65,6 +68,8 @@ export interface AttachmentsViewProps {
 export function AttachmentsView(props: AttachmentsViewProps) {
   const store = useFiles(props);
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
+  const { accounts } = useAccounts();
+  const leftOut = props.items ? [] : accounts.filter(({ accountId }) => isReadInCloud(accountId));
   const { load } = state;
   switch (load.kind) {
     case 'loading':
@@ -73,14 +78,18 @@ export function AttachmentsView(props: AttachmentsViewProps) {
       return (
         <EmptyState
           title="No attachments"
-          hint="Nothing with a downloadable file showed up in this mailbox. Inline images (signatures, tracking pixels) are intentionally excluded."
+          hint={
+            leftOut.length > 0
+              ? leftOutNotice(leftOut)
+              : 'Nothing with a downloadable file showed up in this mailbox. Inline images (signatures, tracking pixels) are intentionally excluded.'
+          }
           visual={{ state: 'files_empty' }}
         />
       );
     case 'error':
       return <ReadFailure what="your attachments" message={loadFailureText(load.reason)} onRetry={store.reload} />;
     case 'ready':
-      return <Files {...props} rows={load.rows} state={state} onLoadMore={store.loadMore} />;
+      return <Files {...props} rows={load.rows} state={state} leftOut={leftOut} onLoadMore={store.loadMore} />;
   }
 }
 
@@ -139,6 +148,8 @@ function readsOfFiles(
 interface FilesProps extends AttachmentsViewProps {
   rows: readonly AttachmentRow[];
   state: AttachmentsState;
+  /** Mailboxes whose files nobody can list. */
+  leftOut: readonly AccountSummary[];
   onLoadMore: () => void;
 }
 
@@ -310,6 +321,7 @@ function Files({ rows, state, onLoadMore, renderThumbnail = defaultThumbnail, ..
             </Button>
           </p>
         )}
+        <LeftOutMailboxes mailboxes={props.leftOut} />
       </section>
       {peeked && (
         <FilePeek

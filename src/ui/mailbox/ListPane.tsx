@@ -34,7 +34,8 @@ import { SelectionBar } from './SelectionBar.tsx';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
 import { useHeldOrder } from './threadList/heldOrder.ts';
-import { fetchedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
+import { LeftOutMailboxes, leftOutNotice } from './threadList/LeftOutMailboxes.tsx';
+import { fetchedMailboxes, listedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { ListState, MailboxFailure, OldMailboxes } from './threadList/ListState.tsx';
@@ -149,18 +150,25 @@ export function ListPane(props: ListPaneProps) {
   const inScope = accounts.filter(({ accountId }) => accountIds.includes(accountId));
   const isSeveral = new Set(stored.slice(0, 500).map(({ accountId }) => accountId)).size > 1;
   const chipFor = useAccountChips(accounts);
+  const { listed: listedAccounts, leftOut } =
+    selection && selection.accountId === null
+      ? listedMailboxes(inScope, statusByAccount)
+      : { listed: inScope, leftOut: [] };
+  const areAllLeftOut = leftOut.length > 0 && leftOut.length === inScope.length;
   const fetching = fetchedMailboxes(inScope, accountStatuses);
   const isMoreToCome =
     Object.values(fetching).includes(null) && !mail.hasMore && !search.rows && prefs.filter === 'all';
   const facts = {
-    accounts: selection?.accountId ? accounts.filter(({ accountId }) => accountId === selection.accountId) : inScope,
+    accounts: selection?.accountId
+      ? accounts.filter(({ accountId }) => accountId === selection.accountId)
+      : listedAccounts,
     inventory: inventoryOf(accounts.length, props.knownAccountCount ?? 'unknown'),
     statusByAccount,
     failureKindByAccount: mail.failureKindByAccount,
     unsynced: unsyncedMailboxes(inScope, accountStatuses, now),
     fetching,
     ...(props.sessionUsable !== undefined && { isSessionUsable: props.sessionUsable }),
-    notice: mail.notice,
+    notice: mail.notice ?? (areAllLeftOut ? leftOutNotice(leftOut) : null),
     folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
     filter: prefs.filter,
     isAccountChosen: accountFilter !== null && accounts.length > 1,
@@ -227,6 +235,7 @@ export function ListPane(props: ListPaneProps) {
           gmailShortcuts={gmailShortcuts}
         />
         <OldMailboxes {...facts} rows={stored} onRetry={mail.reload} />
+        {!search.rows && !areAllLeftOut && <LeftOutMailboxes mailboxes={leftOut} />}
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
       {props.status}

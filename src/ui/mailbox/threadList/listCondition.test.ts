@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { conditionOfList, unreadMailboxes, type ListFacts } from './listCondition.ts';
+import { conditionOfList, listedMailboxes, unreadMailboxes, type ListFacts } from './listCondition.ts';
 
 const [A, B] = ['acc:a', 'acc:b'];
 const facts: ListFacts = {
@@ -42,6 +42,14 @@ const cases: [name: string, more: Partial<ListFacts>, kind: string][] = [
 
 test('a list says why it has no rows, and calls nothing empty that was not read', () => {
   for (const [name, more, kind] of cases) assert.equal(conditionOfList({ ...facts, ...more }).kind, kind, name);
+});
+
+test('a folder of several mailboxes waits neither for one that lacks it nor for one in the cloud, which it names', () => {
+  const [own, without, inCloud] = [A, B, 'platform:7'].map((accountId) => ({ accountId, displayName: accountId }));
+  const statusByAccount = { [A]: 'empty' } as const;
+  const { listed, leftOut } = listedMailboxes([own!, without!, inCloud!], statusByAccount);
+  assert.deepEqual([listed, leftOut], [[own], [inCloud]]);
+  assert.equal(conditionOfList({ ...facts, accounts: listed, statusByAccount }).kind, 'folder_empty');
 });
 
 test('above the rows of others stand the mailboxes that failed, and none that has just been added', () => {

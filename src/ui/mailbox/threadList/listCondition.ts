@@ -4,7 +4,7 @@ import { healthOf, knownHealth, type AccountStatusesInput } from '../../accountS
 import { isBrokenHealth, type AccountHealth } from '../../accountStatus/accountHealth.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { Inventory } from '../../graphics/visualState.ts';
-import { isPlatformAccountId, type AccountLoadStatuses, type ReadFailureKind } from '../accountLoad.ts';
+import { isPlatformAccountId, isReadInCloud, type AccountLoadStatuses, type ReadFailureKind } from '../accountLoad.ts';
 import type { FolderListFilter } from './listFilters.ts';
 
 export interface ListFacts {
@@ -87,6 +87,19 @@ export function conditionOfList(facts: ListFacts): ListCondition {
   if (facts.filter && facts.filter !== 'all') return { kind: 'filter_empty', filter: facts.filter };
   if (facts.isAccountChosen && folder.role === 'inbox') return { kind: 'account_filtered_empty' };
   return { kind: 'folder_empty', folder };
+}
+
+/** In a folder or view of several mailboxes. Of those that lie in the cloud alone nobody can list more than the Inbox. */
+export function listedMailboxes<Mailbox extends Pick<AccountSummary, 'accountId'>>(
+  inScope: readonly Mailbox[],
+  statusByAccount: AccountLoadStatuses,
+): { listed: Mailbox[]; leftOut: Mailbox[] } {
+  const isInCloud = ({ accountId }: Mailbox) => isReadInCloud(accountId);
+  return {
+    // Not every mailbox has each of the folders.
+    listed: inScope.filter((mailbox) => Object.hasOwn(statusByAccount, mailbox.accountId) && !isInCloud(mailbox)),
+    leftOut: inScope.filter(isInCloud),
+  };
 }
 
 const troubleOf = (health: AccountHealth | undefined) => (health && isBrokenHealth(health) ? health.message : null);
