@@ -56,7 +56,9 @@ const onServer = (address: string, use = 'INBOX') =>
     const messages = exists ? await client.fetchAll('1:*', { envelope: true, flags: true }) : [];
     const found: Record<string, Set<string>> = {};
     for (const { envelope, flags } of messages) {
-      const subject = envelope!.subject!;
+      // Among the answers may be the news that the program has just given a mark.
+      if (!envelope) continue;
+      const subject = envelope.subject!;
       found[subject] = flags!.intersection(found[subject] ?? flags!);
     }
     return found;
