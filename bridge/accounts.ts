@@ -68,6 +68,8 @@ export type ServerAddress = Omit<ServerConfig, 'password'>;
 export interface AccountRow extends AccountSummary {
   stale?: boolean;
   capabilities?: unknown;
+  /** Of a mailbox in the cloud whose mail is read from the store of this computer. */
+  is_served_here?: true;
   /** Null for a mailbox in the cloud that another provider serves. */
   oauth_provider?: OAuthProvider | null;
   mailbox_address?: string | null;

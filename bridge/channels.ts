@@ -541,7 +541,8 @@ interface ComposeCalls {
   [IPC.composeStagedPicture]: Call<[sha256: string], string | null>;
   [IPC.composeKeepDraft]: Call<[draft: ComposerDraftSnapshot], KeepDraftResult>;
   [IPC.composeKeptDrafts]: Call<[], KeptDraftsResult>;
-  [IPC.composeForgetDraft]: Call<[draftId: string], void>;
+  /** `isKept` for one that has no mailbox to lie in: it only goes out of sight. */
+  [IPC.composeForgetDraft]: Call<[draftId: string, isKept?: boolean], void>;
   [IPC.composeReadSavedDraft]: Call<[request: SavedDraftRequest], SavedDraftResult>;
   /** Marks a send that begins or goes on in the asking page. */
   [IPC.composeKeepPendingSend]: Call<[record: PendingSendRecord], KeepPendingSendResult>;

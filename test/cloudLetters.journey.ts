@@ -33,6 +33,7 @@ beforeAll(async () => {
   providers = await startProviders();
   folder = mkdtempSync(join(tmpdir(), 'cloud-letters-'));
   mailbox = await providers.cloud.mailboxes.link(ANN, 'google', 'alice@gmail.com');
+  mailbox.rights.send = false;
   await open();
   await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}');
     tavren.settings.set({ ingestionAutoPopulate: true }).then(() => tavren.auth.login('${ANN}', 'correct horse', true))`);
@@ -68,8 +69,6 @@ async function send(): Promise<void> {
 }
 
 test('whose mailbox may only be read gives the permission in the browser, and the letter leaves with its picture', async () => {
-  mailbox.rights.send = false;
-  await application.evaluate('tavren.accounts.list()');
   await write('Harbour');
   await application.act({
     do: 'chooseFiles',

@@ -473,6 +473,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       if (cloud.runtime.getCurrentJwt() !== null) return undefined;
       return cloud.isSignedOut() ? 'no_jwt' : 'network:sign-in';
     },
+    forgetDraft: (draftId) => void drafts.forget(draftId),
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const drafts = createDrafts({

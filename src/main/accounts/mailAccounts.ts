@@ -63,7 +63,7 @@ export interface MailAccountsPorts {
   providerConnector?: ProviderConnector;
   cloudAccounts?: Pick<
     CloudAccounts,
-    'exclusions' | 'forget' | 'isOwned' | 'isWished' | 'maySend' | 'refresh' | 'source'
+    'exclusions' | 'forget' | 'isOwned' | 'isServedHere' | 'isWished' | 'maySend' | 'refresh' | 'source'
   >;
   /** Ends what the user had allowed the cloud at the provider. */
   revokeCloudAccess?: MoveOntoDevicePorts['cloud']['revoke'];
@@ -337,7 +337,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
           async list() {
             const answer = await inventory.list();
             tellOfReturned();
-            return answer;
+            const isServedHere = (id: AccountId) => cloudAccounts?.isServedHere(id) === true;
+            const accounts = answer.accounts.map((row) =>
+              isServedHere(row.account_id) ? { ...row, is_served_here: true as const } : row,
+            );
+            return { ...answer, accounts };
           },
         },
         canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),

@@ -13,7 +13,7 @@ import type { StageResult } from './stagedFiles.ts';
 
 const MOST_FILES = 1000;
 
-type DraftService = Pick<Drafts, 'files' | 'forget' | 'keep' | 'listFor' | 'readSavedDraft' | 'stageMessageFiles'>;
+type DraftService = Pick<Drafts, 'files' | 'keep' | 'listFor' | 'putAway' | 'readSavedDraft' | 'stageMessageFiles'>;
 
 /** A file that a page has in its hands, or knows the path of. */
 const FILE = lenientObject({
@@ -69,9 +69,9 @@ export function registerDraftChannels(
   channels.handle(IPC.composeStagedPicture, (_event, sha256) => files.pictureOf(sha256));
   channels.handle(IPC.composeKeepDraft, ({ sender }, draft) => drafts.keep(draft, sender));
   channels.handle(IPC.composeKeptDrafts, ({ sender }) => drafts.listFor(sender));
-  channels.handle(IPC.composeForgetDraft, async ({ sender }, draftId) => {
+  channels.handle(IPC.composeForgetDraft, async ({ sender }, draftId, isKept) => {
     if (!isNonEmptyText(draftId)) return;
-    await drafts.forget(draftId, sender);
+    await drafts.putAway(draftId, sender, isKept === true);
   });
   channels.handle(IPC.composeReadSavedDraft, async (_event, request): Promise<SavedDraftResult> => {
     const { data } = MESSAGE.safeParse(request);

@@ -154,6 +154,13 @@ export function createDrafts(ports: DraftsPorts) {
   const failed = (what: string) => (error: unknown) =>
     console.warn(`[tavren-mail][drafts] ${what}: ${error instanceof Error ? error.name : 'failed'}`);
 
+  /** Nobody shows the letter any more. `isKept` for one that has no mailbox to lie in. */
+  async function putAway(draftId: string, writer: PageContents, isKept: boolean): Promise<void> {
+    if (!isKept) return forget(draftId, writer);
+    writers.delete(draftId);
+    letters.tell({ kind: 'put_away', draftId }, writer);
+  }
+
   /** Its files stay: another letter may have taken them over, or the engine sends them. */
   async function forget(draftId: string, writer?: PageContents): Promise<void> {
     writers.delete(draftId);
@@ -175,6 +182,7 @@ export function createDrafts(ports: DraftsPorts) {
     kept,
     keep,
     forget,
+    putAway,
 
     /** What the page may take up: a letter that is being written in a window of its own is no survivor of a crash. */
     async listFor(page: PageContents): Promise<KeptDraftsResult> {

@@ -52,6 +52,7 @@ function open(
     isInTrash: (_accountId, header) => header === '<thrown-away>',
     fillStagedFiles: async (text) => (text.includes(GONE) ? null : text),
     cloudObstacle: () => undefined,
+    forgetDraft: () => assert.fail(),
     dropConsent: (id) => dropped.push(id),
     now: () => clock.now,
     ...ports,

@@ -37,13 +37,15 @@ export interface OutboxPorts {
   userData: string;
   settings: Pick<SettingsFile, 'get' | 'set' | 'state'>;
   seal: Seal;
-  letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'wasHandedOver'>;
+  letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'wasHandedOver'>;
   /** Whether the message lies in Trash; false when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Why nothing can leave through the cloud at this moment, as "no_jwt": its letters wait. */
   cloudObstacle(): string | undefined;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
+  /** Takes away what is kept of a letter that was written here. */
+  forgetDraft(draftId: string): void;
   /** The user's yes to this letter holds no longer. */
   dropConsent(id: string): void;
   now?(): number;
@@ -295,7 +297,14 @@ export function createOutbox(ports: OutboxPorts) {
         const isTold = change.status === 'sending' || !isLeaving(change.id);
         return isTold ? updateStatus(change) : store.list();
       });
-      channels.handle(IPC.outboxRemove, (_event, id) => (isLeaving(id) ? store.list() : remove(id)));
+      channels.handle(IPC.outboxRemove, (_event, id) => {
+        if (isLeaving(id)) return store.list();
+        const row = store.readRows().find((one) => one.id === id);
+        // It has arrived, or nobody wants it any more. What lies here of a letter for the cloud would be offered as unsent.
+        const isSettled = row?.rail === 'platform' && letters.stateOf(row.accountId, row.draftId) === 'uncertain';
+        if (isSettled) ports.forgetDraft(row.draftId);
+        return remove(id);
+      });
     },
   };
 }

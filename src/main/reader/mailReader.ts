@@ -123,8 +123,10 @@ export function createMailReader({
           ask(IPC.accountsList),
           ask(IPC.accountsGetDisplayNameOverrides),
         ]);
-        // The page reads the others by themselves.
-        const ids = listed.map(({ account_id }) => account_id).filter((id) => !isPlatformShapedAccountId(id));
+        // The page reads those that lie in the cloud by themselves.
+        const ids = listed
+          .map(({ account_id }) => account_id)
+          .filter((id) => !isPlatformShapedAccountId(id) || isServedHere(id));
         if (ids.length > 0) await ask(IPC.listThreads, firstRowsOf(ids));
       });
     },

@@ -60,7 +60,7 @@ function createPost() {
 
 /** One run of the program; the next one begins with what is left on the disk. */
 function start(userData: string, post: ReturnType<typeof createPost>) {
-  const state = { isSignedIn: true, questions: [] as string[] };
+  const state = { isSignedIn: true, questions: [] as string[], forgotten: [] as string[] };
   const letters = createLetters({ windows: () => [], wasHandedOver: () => false });
   const ledger = new ConfirmedSendLedger();
   const stagedFiles = createStagedFiles({ userData, seal: testSeal });
@@ -72,6 +72,7 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     isInTrash: () => false,
     cloudObstacle: () => (state.isSignedIn ? undefined : 'no_jwt'),
     fillStagedFiles: stagedFiles.fill,
+    forgetDraft: (draftId) => state.forgotten.push(draftId),
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });
   const sending = createSending({
@@ -210,10 +211,13 @@ test.for<[name: string, answer: number, status: string | undefined]>([
   ['a mailbox that may not send', 403, undefined],
 ])('%s leaves the letter where it belongs', async ([, answer, status]) => {
   const post = createPost();
-  const { ledger, send, waiting } = start(newFolder(), post);
+  const { state, ledger, ask, send, waiting } = start(newFolder(), post);
   post.lines = [answer];
   assert.equal((await send('one', letterOf('one'))).ok, false);
   assert.deepEqual([await waiting(), ledger.heldSize()], [status ? { one: status } : {}, 0]);
+  await ask(IPC.outboxRemove, 'one');
+  // What may have arrived is not offered as unsent afterwards.
+  assert.deepEqual([await waiting(), state.forgotten], [{}, status === 'uncertain' ? ['one'] : []]);
 });
 
 test('wherever the line is cut or the program dies, each letter arrives once, and what is in doubt says so', async () => {

@@ -50,6 +50,8 @@ export interface AccountSummary {
   isFirstSync?: true;
   route?: 'engine' | 'platform';
   writable?: boolean;
+  /** Of a mailbox in the cloud whose mail is read from this computer. */
+  isServedHere?: true;
   /** The engine does not hold it: whatever it said of it before is over. */
   isInCloudAlone?: true;
   /** It signs in with a password at servers that the user can edit. */
@@ -78,6 +80,7 @@ export function wireSummaryToUi(wire: WireAccountSummary, overrides: DisplayName
     kind: kindOf(wire),
     source,
     ...identitiesOf(wire),
+    ...(wire.is_served_here && { isServedHere: true as const }),
     ...(source === 'platform' && wire.capabilities !== undefined && { capabilities: fieldsOf(wire.capabilities) }),
     ...(isOneOf(['google', 'm365'] as const, wire.oauth_provider) && { oauthProvider: wire.oauth_provider }),
     ...(oauthLoginEmail && { oauthLoginEmail }),

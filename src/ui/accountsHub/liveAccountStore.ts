@@ -57,7 +57,13 @@ export const SIGN_INS = {
 const RETRY_DELAYS_MS = [250, 500, 1000, 2000, 4000];
 
 /** The main process adds these to its list alone, so that an event of the engine must not take them away. */
-const LISTED_FIELDS = ['oauth_provider', 'oauth_login_email', 'mailbox_address', 'server_config'] as const;
+const LISTED_FIELDS = [
+  'oauth_provider',
+  'oauth_login_email',
+  'mailbox_address',
+  'server_config',
+  'is_served_here',
+] as const;
 
 function afterTimeout(callback: () => void, delayMs: number): () => void {
   const timer = setTimeout(callback, delayMs);

@@ -274,7 +274,11 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
 
     /** Brings the letter into its mailbox, which then has the only copy. Null when it is there, or else why it is not. */
     async putAway(): Promise<string | null> {
-      if (isOnlyHere()) return (await save()) ? null : NOT_KEPT;
+      if (isOnlyHere()) {
+        if (!(await save())) return NOT_KEPT;
+        await desk.forgetDraft(snapshot().draft.draftId, true).catch(() => {});
+        return null;
+      }
       // A file that was on its way may join the letter meanwhile.
       while (hasUnsaved()) {
         if (!(await save())) return `${snapshot().saveFailure}`;

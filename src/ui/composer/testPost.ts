@@ -65,9 +65,10 @@ export function createTestPost() {
             return { ok: true };
           },
           keptDrafts: async () => ({ ok: true, drafts: [...kept.values()], unreadable: 0 }),
-          async forgetDraft(draftId) {
+          async forgetDraft(draftId, isKept) {
             await sleep(DISK_MS);
-            kept.delete(draftId);
+            if (isKept) tell({ kind: 'put_away', draftId }, writerId);
+            else kept.delete(draftId);
           },
           pickAttachment: async () => post.picked,
           stageFile: async (file) => ({ picked: [pickOf(file.name, file.size)], dropped: [] }),

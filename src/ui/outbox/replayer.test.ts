@@ -227,6 +227,14 @@ test('opening the window sends nothing; a connection that comes back and the end
   assert.equal(world.sent.length, 1);
   await vi.advanceTimersByTimeAsync(30_000);
   assert.equal(world.sent.length, 2);
+  const waiting = { nextAttemptAt: Date.now() + 600_000, error: 'network:timeout' };
+  world.items.set('cloud', itemOf({ id: 'cloud', rail: 'platform', ...waiting }));
+  world.items.set('server', itemOf({ id: 'server', ...waiting }));
+  for (const isReached of [false, true]) reportReadThroughResult(isReached);
+  await vi.advanceTimersByTimeAsync(10);
+  assert.deepEqual([...world.items.keys()], ['server']);
+  world.items.clear();
+  world.sent.pop();
   leave();
   world.items.set('three', itemOf({ id: 'three' }));
   await vi.advanceTimersByTimeAsync(60_000);

@@ -185,10 +185,13 @@ const nativeLetterOf = ({ accountId, draftId, fromIdentity }: OutboxItem) => ({
   rfc822: '',
 });
 
+const waitsForCloud = ({ rail, error = '' }: OutboxItem) =>
+  rail === 'platform' && (error === SIGNED_OUT || error.startsWith('network:'));
+
 /** One after another. Rejects when the outbox can't be read: nothing is sent from what nobody can see. */
 export async function drainOutbox(
   bridge: ReplayerBridge,
-  { respectBackoff = true }: { respectBackoff?: boolean } = {},
+  { respectBackoff = true, isCloudBack = false }: { respectBackoff?: boolean; isCloudBack?: boolean } = {},
 ): Promise<ReplayOutcome[]> {
   const items = await bridge.live.outboxList();
   const now = Date.now();
@@ -196,7 +199,8 @@ export async function drainOutbox(
   const lockedOut = new Set<string>();
   for (const item of items) {
     const { id, accountId, status } = item;
-    if (status !== 'queued' || (respectBackoff && !isDueForAutoReplay(item, now))) continue;
+    const isDue = !respectBackoff || isDueForAutoReplay(item, now) || (isCloudBack && waitsForCloud(item));
+    if (status !== 'queued' || !isDue) continue;
     if (lockedOut.has(accountId)) {
       await bridge.live.outboxUpdateStatus({ id, status: 'failed', error: LOGIN_REFUSED, nextAttemptAt: 0 });
       outcomes.push('failed');
@@ -236,16 +240,16 @@ export function mountOutboxReplayer(bridge: ReplayerBridge, autoReplay = isAutoR
   let hasFailed = true;
   let isDraining = false;
 
-  async function run(): Promise<void> {
+  async function run(isCloudBack = false): Promise<void> {
     if (isDraining) return;
     isDraining = true;
     // The Outbox itself says what is wrong with it.
-    await drainOutbox(bridge).catch(() => {});
+    await drainOutbox(bridge, { isCloudBack }).catch(() => {});
     isDraining = false;
   }
 
   const leave = subscribeReadThrough((isReached) => {
-    if (isReached && hasFailed) void run();
+    if (isReached && hasFailed) void run(true);
     hasFailed = !isReached;
   });
   const onOnline = () => void run();

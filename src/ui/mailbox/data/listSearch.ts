@@ -10,7 +10,7 @@ import type { EventOf } from '../../../engine/events.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
-import { isPlatformAccountId } from '../accountLoad.ts';
+import { isReadInCloud } from '../accountLoad.ts';
 import type { ListScopeSelection } from '../listScope.ts';
 import type { CloudSearch } from './mailList.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
@@ -161,7 +161,7 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
     const wanted = JSON.parse(narrowing) as ListQuery;
     const matching = (headers: readonly ThreadHeader[]) => filterHeadersByQuery(headers, parseSearchQuery(term));
     const found = isComplete ? known : matching(union(known, loaded));
-    const inCloud = loaded.filter(({ account_id }) => isPlatformAccountId(account_id));
+    const inCloud = loaded.filter(({ account_id }) => isReadInCloud(account_id));
     const all = union(found, isFoundInCloud ? inCloud : matching(inCloud));
     return all.filter((header) => passesQuery(wanted, header)).sort(orderOf(wanted.sort));
   }, [term, isComplete, known, loaded, isFoundInCloud, narrowing]);

@@ -14,6 +14,7 @@ import {
   aggregateLoadStatus,
   CLASSIC_PAGE_SIZE,
   isPlatformAccountId,
+  isReadInCloud,
   type AccountLoadStatus,
   type AccountLoadStatuses,
   type ReadFailureKind,
@@ -24,6 +25,7 @@ import type { ListScopeSelection } from '../listScope.ts';
 import { demonstrationHeaders, isInDemonstrationBrief } from './demonstrationMail.ts';
 import { publishPlatformInbox } from './inboxPager.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
+import { createRowKeeper } from './rowKeeper.ts';
 import { withWakeTimes } from './snoozedRows.ts';
 import { useStableRows } from './stableRows.ts';
 import { useThreadCount } from './threadCount.ts';
@@ -84,7 +86,7 @@ const inOneFolder = ({ accountId, folder }: MergedFolderRead): ThreadListScope =
 });
 
 function inboxList(accountIds: readonly AccountId[]): ListedMail {
-  const onComputer = accountIds.filter((id) => !isPlatformAccountId(id)).sort((a, b) => (a < b ? -1 : 1));
+  const onComputer = accountIds.filter((id) => !isReadInCloud(id)).sort((a, b) => (a < b ? -1 : 1));
   return {
     scopes: onComputer.map((accountId) => inOneFolder({ accountId, folder: INBOX_FOLDER_KEY })),
     inboxOf: accountIds,
@@ -124,7 +126,7 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
   const isDemonstration = mayDemonstrate && inboxOf !== undefined && hasNoReader && !cloud.active;
 
   const hasStored = scopes.length > 0;
-  const headers = useMemo(() => {
+  const read = useMemo(() => {
     if (isDemonstration) return demonstrationHeaders();
     if (!cloud.active) return stored.headers;
     const passing = cloud.headers.filter((header) => passesQuery(query, header));
@@ -137,6 +139,16 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
       orderOf(query.sort),
     );
   }, [isDemonstration, hasStored, stored.headers, cloud.active, cloud.headers, query]);
+
+  const [keeper] = useState(createRowKeeper);
+  const listKey = JSON.stringify([inboxOf ?? wanted, query, searchText]);
+  const waitsFor = Object.keys(statusByAccount)
+    .filter((id) => statusByAccount[id] === 'loading')
+    .join();
+  const headers = useMemo(
+    () => keeper.take(read, listKey, waitsFor.split(','), orderOf(query.sort)),
+    [keeper, read, listKey, waitsFor, query.sort],
+  );
 
   // While a folder is open, nothing is read here; what was published stands.
   const ownCloudId =
@@ -188,7 +200,7 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
 function countedScope([first, ...others]: readonly ThreadListScope[]): ThreadListScope | null {
   if (!first || others.length === 0) return first ?? null;
   const accountIds = [first, ...others].flatMap((scope) => scope.accountIds);
-  return accountIds.some(isPlatformAccountId) ? null : { ...first, accountIds };
+  return accountIds.some(isReadInCloud) ? null : { ...first, accountIds };
 }
 
 /**
@@ -197,7 +209,7 @@ function countedScope([first, ...others]: readonly ThreadListScope[]): ThreadLis
  */
 function useMissingCopy(scopes: readonly ThreadListScope[], reloadNonce: number): boolean | null {
   const [accountId, ...others] = scopes.flatMap((scope) => scope.accountIds);
-  const cloudId = others.length === 0 && isPlatformAccountId(accountId) ? accountId : null;
+  const cloudId = others.length === 0 && isReadInCloud(accountId) ? accountId : null;
   const [found, setFound] = useState<{ accountId: AccountId; isMissing: boolean } | null>(null);
   useEffect(() => {
     if (cloudId === null) return undefined;

@@ -1,13 +1,7 @@
-/**
- * The inboxes of mailboxes in the cloud. The main process gives them page by page, from there or from the store of this
- * computer. What comes from the store follows the engine's changes.
- */
+/** The inboxes that are read through the cloud. One that the engine has just taken over may come from the store already. */
 import { fieldsOf } from '../../../../bridge/values.ts';
-import type { SubscribeEngineEvents } from '../../../data/live/dataSource.ts';
-import { compareNewestFirst, folderPredicate, headerIn } from '../../../data/live/listRules.ts';
-import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
+import { compareNewestFirst } from '../../../data/live/listRules.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
-import type { EventOf } from '../../../engine/events.ts';
 import { cloudFailureKind } from '../../../engine/failures.ts';
 import { filterHeadersByQuery } from '../../../data/search/matchThreads.ts';
 import { parseSearchQuery } from '../../../data/search/searchQuery.ts';
@@ -28,7 +22,6 @@ export interface PlatformInboxPorts {
   listThreads(request: PlatformPageRequest): Promise<unknown>;
   /** What the cloud said, with the reason of a failure. */
   reportResult(reason?: string): void;
-  onEngineEvent: SubscribeEngineEvents;
 }
 
 export interface PlatformMailbox {
@@ -72,26 +65,6 @@ function kindOfReason(reason: string | undefined): ReadFailureKind {
   return cloudFailureKind(reason) === 'offline' ? 'network' : 'cloud_fault';
 }
 
-const isInInbox = folderPredicate(INBOX_FOLDER_KEY)!;
-
-/** The mailbox after what the engine tells of it. What lies behind the last page comes with the next one. */
-function afterDelta(mailbox: PlatformMailbox, { added, updated, removed }: EventOf<'delta'>): PlatformMailbox {
-  const changed = new Map([...added, ...updated].map((header) => [header.thread_id, header]));
-  const isTouched = ({ thread_id }: ThreadHeader) => changed.has(thread_id) || removed.includes(thread_id);
-  const last = mailbox.hasMore ? mailbox.headers.at(-1) : undefined;
-  const members = Array.from(changed.values(), (header) => headerIn(INBOX_FOLDER_KEY, header)).filter(
-    (header) => isInInbox(header) && (!last || compareNewestFirst(header, last) <= 0),
-  );
-  if (members.length === 0 && !mailbox.headers.some(isTouched)) return mailbox;
-  return withHeaders(
-    mailbox,
-    appendHeadersNewestFirst(
-      mailbox.headers.filter((header) => !isTouched(header)),
-      members,
-    ),
-  );
-}
-
 /** What came or went before the next page has moved that as well. */
 function withHeaders(mailbox: PlatformMailbox, headers: readonly ThreadHeader[]): PlatformMailbox {
   const nextOffset = Math.max(0, mailbox.nextOffset + headers.length - mailbox.headers.length);
@@ -108,7 +81,7 @@ export type KnownInboxes = Map<AccountId, PlatformMailbox>;
 const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
 
 export function createPlatformInbox(
-  { listThreads, reportResult, onEngineEvent }: PlatformInboxPorts,
+  { listThreads, reportResult }: PlatformInboxPorts,
   accountIds: readonly AccountId[],
   searchText: string,
   known: KnownInboxes = new Map(),
@@ -124,7 +97,7 @@ export function createPlatformInbox(
   });
   /** Of each mailbox the answer to the latest question counts. */
   const asked = new Map<AccountId, object>();
-  let followers = 0;
+  let viewers = 0;
   const mailboxOf = (accountId: AccountId) => snapshot().mailboxes[accountId]!;
   const change = (accountId: AccountId, next: Partial<PlatformMailbox>) => {
     const { mailboxes, isLoadingMore } = snapshot();
@@ -184,7 +157,7 @@ export function createPlatformInbox(
     if (page.isLocal !== isLocal || held.isLocal !== isLocal) return readFirst(accountId);
     const headers = appendHeadersNewestFirst(held.headers, page.headers);
     change(accountId, { ...page, headers, status: statusOf(headers, page.hasMore) });
-    if (page.hasMore && headers === held.headers && followers > 0) return readNext(accountId);
+    if (page.hasMore && headers === held.headers && viewers > 0) return readNext(accountId);
   }
 
   const refresh = (): void => accountIds.forEach((accountId) => void readFirst(accountId));
@@ -193,25 +166,11 @@ export function createPlatformInbox(
     snapshot,
     subscribe,
     refresh,
-    /** Until the function that it returns is called. */
-    follow(): () => void {
-      followers++;
-      const stop = onEngineEvent((event) => {
-        if (event.event === 'mail_erased') return refresh();
-        if (event.event !== 'delta') return;
-        const { account_id: accountId } = event;
-        const held = snapshot().mailboxes[accountId];
-        if (!held?.isLocal) return;
-        // Perhaps the engine gives the mailbox up, and its mail is in the cloud alone.
-        const isGoing = event.removed.length > 1;
-        // Only the store knows what is found in it. And an answer that is under way may be older than this.
-        if (search || isGoing || held.status === 'error' || asked.has(accountId)) void readFirst(accountId);
-        const next = search || isGoing ? held : afterDelta(held, event);
-        if (next !== held) change(accountId, next);
-      });
+    /** Until the function that it returns is called, somebody waits for its rows. */
+    open(): () => void {
+      viewers++;
       return () => {
-        followers--;
-        stop();
+        viewers--;
       };
     },
     async loadMore(): Promise<void> {

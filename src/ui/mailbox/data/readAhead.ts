@@ -1,6 +1,7 @@
 /** Makes ready what is likely to be opened, so that it is there with the key that opens it. */
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import type { MessageBodyPool } from '../../../data/live/messageBody.ts';
+import { isNamedByCloud } from '../../../shared/cloudIds.ts';
 import type { Preparation } from '../conversation/preparedMessage.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { quoteAhead } from '../quoteAhead.ts';
@@ -46,6 +47,8 @@ const idle = () =>
 const NEIGHBOURS_AFTER_MS = 200;
 /** A key that is held down passes rows by faster than this. */
 const POINTED_AT_AFTER_MS = 60;
+/** The cloud is asked for each of them, and counts. */
+const POINTED_AT_IN_CLOUD_AFTER_MS = 250;
 
 interface ReadAheadRequest extends Omit<ReadAheadPorts, 'idle'> {
   rows: readonly ThreadRowVM[];
@@ -75,7 +78,8 @@ export function useReadAhead({ rows, openId, pool, preparation }: ReadAheadReque
     (threadId) => {
       clearTimeout(pointing.current);
       const row = rows.find((one) => one.threadId === threadId);
-      pointing.current = setTimeout(() => readAhead(row ? [row] : []), POINTED_AT_AFTER_MS);
+      const restMs = isNamedByCloud(threadId) ? POINTED_AT_IN_CLOUD_AFTER_MS : POINTED_AT_AFTER_MS;
+      pointing.current = setTimeout(() => readAhead(row ? [row] : []), restMs);
       // It can be answered from the list.
       stopQuoting.current();
       stopQuoting.current = quoteAhead(async () => {

@@ -1,7 +1,7 @@
 /** Where a search in the list looks, and how that is said. */
 import type { SearchRequest } from '../../../data/readerPort.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { isPlatformAccountId } from '../accountLoad.ts';
+import { isReadInCloud } from '../accountLoad.ts';
 import { isMergedRoleItem } from '../folders/folderModel.ts';
 import type { ListScopeSelection } from '../listScope.ts';
 
@@ -11,7 +11,7 @@ export interface ClassicSearchScope {
   folder: string | null;
 }
 
-const isHeldHere = (accountId: AccountId) => accountId.trim() !== '' && !isPlatformAccountId(accountId);
+const isHeldHere = (accountId: AccountId) => accountId.trim() !== '' && !isReadInCloud(accountId);
 
 /** Null where only what is loaded can be looked through. */
 export function searchScopeOf(

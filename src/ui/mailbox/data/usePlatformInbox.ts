@@ -6,7 +6,7 @@ import { reportCloudAnswer } from '../../readThroughSignal.ts';
 import { onSignInChange } from '../../tavrenSession/tavrenSession.ts';
 import {
   aggregateLoadStatus,
-  isPlatformAccountId,
+  isReadInCloud,
   type AccountLoadStatus,
   type AccountLoadStatuses,
   type ReadFailureKind,
@@ -34,14 +34,13 @@ export interface PlatformInbox {
 
 export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchText = ''): PlatformInbox {
   const search = useRestingText(searchText.trim());
-  const key = JSON.stringify([scopeAccountIds.filter(isPlatformAccountId).sort(), search]);
+  const key = JSON.stringify([scopeAccountIds.filter(isReadInCloud).sort(), search]);
   const { accountIds, inbox } = useMemo(() => {
     const [accountIds, search] = JSON.parse(key) as [AccountId[], string];
     const { live } = getBridge();
     const ports = {
       listThreads: (request: PlatformPageRequest) => live.platformListThreads(request),
       reportResult: reportCloudAnswer,
-      onEngineEvent: live.onEngineEvent,
     };
     return { accountIds, inbox: createPlatformInbox(ports, accountIds, search, knownTo(live)) };
   }, [key]);
@@ -52,7 +51,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
     if (!active) return undefined;
     inbox.refresh();
     const endings = [
-      inbox.follow(),
+      inbox.open(),
       onSignInChange((isSignedIn) => isSignedIn && inbox.refresh()),
       // From now on it is read from somewhere else.
       getBridge().live.onAccountRoutesChanged(inbox.refresh),

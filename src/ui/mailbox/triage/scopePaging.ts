@@ -8,7 +8,7 @@ import type {
 import { INBOX_FOLDER_KEY } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { ThreadHeader } from '../../../engine/mail.ts';
-import { isPlatformAccountId } from '../accountLoad.ts';
+import { isReadInCloud } from '../accountLoad.ts';
 import { narrowingOf, type ListQuery } from '../data/useFeeds.ts';
 import { isMergedRoleItem, type MergedFolderRead } from '../folders/folderModel.ts';
 import type { ListScopeSelection } from '../listScope.ts';
@@ -22,7 +22,7 @@ export function readsOfScope(
   accountIds: readonly AccountId[],
 ): readonly MergedFolderRead[] {
   if (!selection) {
-    const held = accountIds.filter((accountId) => accountId.trim() !== '' && !isPlatformAccountId(accountId));
+    const held = accountIds.filter((accountId) => accountId.trim() !== '' && !isReadInCloud(accountId));
     return held.map((accountId) => ({ accountId, folder: INBOX_FOLDER_KEY }));
   }
   const { item, accountId, view } = selection;
