@@ -1,13 +1,13 @@
 /**
  * The two uploads that it takes to send a letter through the cloud, and nothing else. A program of its own, since the cloud
- * is reached from the providers' network alone: it gets the letter as a file, and says after each round how long that took.
+ * is reached from the providers' network alone: it gets the letter as a file, and says each time it is asked how long that took.
  */
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { Agent, request } from 'node:https';
 
-const [origin, file, rounds] = process.argv.slice(2);
+const [origin, file] = process.argv.slice(2);
 const agent = new Agent({ keepAlive: true });
 
 function post(
@@ -33,7 +33,10 @@ const login = JSON.stringify({ email: 'ann@tavren.example', password: 'correct h
 const { data } = JSON.parse((await post('/api/v1/auth/login', {}, [login])).text) as { data: { token: string } };
 const headers = { authorization: `Bearer ${data.token}` };
 const letter = readFileSync(file!);
-for (let round = 0; round < Number(rounds); round++) {
+process.on('message', () => void upload());
+process.send!('ready');
+
+async function upload(): Promise<void> {
   // The last of two members with one name counts.
   const body = [letter.subarray(0, -1), `,"idempotency_key":"${randomUUID()}"`];
   const started = performance.now();
@@ -43,4 +46,3 @@ for (let round = 0; round < Number(rounds); round++) {
   assert.equal(status, 200);
   process.send!(performance.now() - started);
 }
-process.disconnect();

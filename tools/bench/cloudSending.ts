@@ -1,5 +1,5 @@
 /** What the program adds to the way of a large letter through the cloud. */
-import { fork } from 'node:child_process';
+import { fork, type ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
@@ -40,16 +40,26 @@ export async function benchCloudSending(): Promise<Figure[]> {
       attachments,
     };
 
-    await application.act({ do: 'longestBlock' });
-    const times: number[] = [];
-    for (let round = 0; round <= ROUNDS; round++) times.push(await send(application, letter, `letter-${round}`));
-    const longestMs = (await application.act({ do: 'longestBlock' })) as number;
-    const bare = await uploadBare(providers, join(folder, 'body.json'));
-    // The first of each is the cold one.
-    const [own, least] = [times, bare].map((all) => percentile(all.slice(1), 0.5)) as [number, number];
+    // The cold ones count for nothing.
+    await send(application, letter, 'first');
+    const bareUploads = await startBareUploads(providers, join(folder, 'letter.json'));
+    await uploadBare(bareUploads);
+    const [times, bare, blocks]: number[][] = [[], [], []];
+    for (let round = 0; round < ROUNDS; round++) {
+      await application.act({ do: 'longestBlock' });
+      times!.push(await send(application, letter, `letter-${round}`));
+      blocks!.push((await application.act({ do: 'longestBlock' })) as number);
+      bare!.push(await uploadBare(bareUploads));
+    }
+    bareUploads.disconnect();
+    const [own, least, longestMs] = [times!, bare!, blocks!].map((all) => percentile(all, 0.5)) as [
+      number,
+      number,
+      number,
+    ];
     return [
       figure('20 MB through the cloud, times the two bare uploads', own / least, 'x', 1.5),
-      figure('main process, longest block meanwhile', longestMs, 'ms', 50),
+      figure('main process, longest block meanwhile, median', longestMs, 'ms', 50),
     ];
   } finally {
     await application.quit();
@@ -89,17 +99,16 @@ async function send(application: Application, letter: object, operationId: strin
   return (await accepted) - clickedMs;
 }
 
-/** Of the last letter that the cloud got. */
-async function uploadBare({ cloud, forkOptions }: Providers, file: string): Promise<number[]> {
+/** Of the letter that the cloud got last. */
+async function startBareUploads({ cloud, forkOptions }: Providers, file: string): Promise<ChildProcess> {
   writeFileSync(file, cloud.asked('POST /api/v1/messages').findLast(({ status }) => status === 428)!.body);
-  const program = fork(
-    join(import.meta.dirname, 'bareUploads.ts'),
-    [CLOUD_ORIGIN, file, String(ROUNDS + 1)],
-    forkOptions,
-  );
-  const times: number[] = [];
-  program.on('message', (ms) => times.push(ms as number));
-  const [code] = (await once(program, 'exit')) as [number];
-  if (code !== 0) throw new Error('the bare uploads failed');
-  return times;
+  const program = fork(join(import.meta.dirname, 'bareUploads.ts'), [CLOUD_ORIGIN, file], forkOptions);
+  await once(program, 'message');
+  return program;
+}
+
+async function uploadBare(program: ChildProcess): Promise<number> {
+  const answer = once(program, 'message') as Promise<[number]>;
+  program.send('upload');
+  return (await answer)[0];
 }

@@ -6,6 +6,7 @@ import { CLOUD_FELL_SILENT } from './cloudTriage.ts';
 import { isUnanswered } from './messageTasks.ts';
 
 export const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
+export const NO_WAY_BACK = 'In a mailbox that is connected via Tavren, archiving can’t be undone from here.';
 
 const NO_CHANGES = 'This mailbox is read-only';
 const UNREACHED = 'The mail server can’t be reached';

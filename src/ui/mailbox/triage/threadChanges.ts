@@ -8,7 +8,7 @@ import { createBulkReport, sendMany } from './bulkRun.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { hadNoEngine } from './messageTasks.ts';
 import { createPendingChanges } from './pendingChanges.ts';
-import { bulkFailureMessage, READ_ONLY, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
+import { bulkFailureMessage, NO_WAY_BACK, READ_ONLY, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
@@ -158,14 +158,18 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       takeRestBack?.();
       void takeBack(threads, action, listKey, reached);
     };
-    const offer = notice && canTakeBack(thread, action) ? offers.open(undo) : undefined;
-    if (notice && offer) offers.announce(offer, notice);
+    const isReversible = canTakeBack(thread, action);
+    const offer = notice === null ? undefined : offers.open(isReversible ? undo : null);
+    const announce = () => {
+      if (notice !== null && offer) offers.announce(offer, notice);
+    };
+    if (isReversible) announce();
 
     void dispatched.then(async (sent) => {
       const answer = sent.kind === 'sent' ? await sent.acted.answer : undefined;
       if (answer?.refused === 0) {
         settle(thread);
-        if (notice && !offer) sayOnce(notice, { variant: 'success' });
+        if (!isReversible) announce();
         return;
       }
       rollBack(threads, action, listKey);
@@ -236,16 +240,19 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       takeRestBack?.();
       const reached = sending.then(() => [...acted.values()].filter((thread) => canTakeBack(thread, action)));
       void takeBack(reversible, action, listKey, reached);
-      // Those that were still to come are left as they are.
-      void sending.then(() =>
+      void sending.then(() => {
+        const isDone = ({ threadId }: TriageThread) => acted.has(threadId);
+        const final = threads.filter((thread) => !canTakeBack(thread, action));
+        // Those that were still to come are left as they are.
         rollBack(
-          threads.filter((thread) => !acted.has(thread.threadId) && !canTakeBack(thread, action)),
+          final.filter((thread) => !isDone(thread)),
           action,
           listKey,
-        ),
-      );
+        );
+        if (final.some(isDone)) sayOnce(NO_WAY_BACK);
+      });
     };
-    const offer = reversible.length > 0 ? offers.open(undo) : undefined;
+    const offer = offers.open(reversible.length > 0 ? undo : null);
     await sending;
     await Promise.all(answers);
 
@@ -254,9 +261,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const [first] = failures;
     if (!first) endReport();
     const done = bulkUndoMessage(action, acted.size);
-    if (acted.size > 0 && offer) offers.announce(offer, done);
-    else if (acted.size > 0) sayOnce(done, { variant: 'success' });
-    else if (offer) offers.withdraw(offer);
+    if (acted.size > 0) offers.announce(offer, done);
+    else offers.withdraw(offer);
     if (first) {
       const { error = '' } = first;
       sayRefusal(bulkFailureMessage(action.verb, failures.length, threads.length, error), error);

@@ -190,6 +190,36 @@ test('an archive in the cloud offers no way back, also as one of many', async ()
   await until('both are archived', () => said().length === 1);
   list.triage.undoLast();
   assert.deepEqual(list.ids(), ['t']);
+  await until('it is said what stays archived', () => /can’t be undone/.test(said().join()));
+});
+
+test('the key that takes back reaches for nothing before an archive in the cloud, unless that failed', async () => {
+  const rows = [rowOf('c', { accountId: 'platform:7' }), rowOf('t')];
+  const messages = { t: [message('m', ['inbox'])] };
+  const ways = [
+    (triage: Triage) => triage.run('archive', ['c']),
+    (triage: Triage) => void triage.fireBulk(['c'], 'archive'),
+  ];
+  for (const archive of ways) {
+    const answers: ((answer: { ok: true }) => void)[] = [];
+    const list = listOf({ rows, messages, platformTriage: () => new Promise((answer) => answers.push(answer)) });
+    list.triage.run('archive', ['t']);
+    archive(list.triage);
+    await until('the cloud is asked', () => answers.length === 1);
+    list.triage.undoLast();
+    answers[0]!({ ok: true });
+    await until('it is done', () => toasts.snapshot().every(({ undo }) => !undo));
+    list.triage.undoLast();
+    assert.deepEqual(list.ids(), []);
+    assert.match(said().join(), /^Archived,In .* can’t be undone/);
+    toasts.clear();
+  }
+  const list = listOf({ rows, messages, platformTriage: async () => ({ ok: false, reason: 'forbidden' }) });
+  list.triage.run('archive', ['t']);
+  list.triage.run('archive', ['c']);
+  await until('the cloud has refused', () => list.ids().length === 1);
+  list.triage.undoLast();
+  assert.deepEqual(list.ids(), ['c', 't']);
 });
 
 test('a label brings nothing back from a bin of Google', async () => {

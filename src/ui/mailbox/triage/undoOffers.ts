@@ -1,8 +1,10 @@
 /** What can still be taken back: by the notice that says what was done, and one after the other by a key. */
 import { DEFAULT_UNDO_WINDOW_MS, toasts } from '../../toast/toasts.ts';
+import { NO_WAY_BACK, sayOnce } from './refusals.ts';
 
 export interface UndoOffer {
-  reverse(): void;
+  /** Null where there is no way back. The key then says so, and reaches for nothing that was done before. */
+  reverse: (() => void) | null;
   untilMs: number;
   toastId: string;
 }
@@ -17,13 +19,14 @@ export function createUndoOffers(now: () => number = Date.now) {
   }
   function take(offer: UndoOffer): void {
     if (!isOpen(offer)) return;
+    if (!offer.reverse) return sayOnce(NO_WAY_BACK);
     withdraw(offer);
     offer.reverse();
   }
 
   return {
     /** From now on, and without an end until it is announced. */
-    open(reverse: () => void): UndoOffer {
+    open(reverse: UndoOffer['reverse']): UndoOffer {
       const offer = { reverse, untilMs: Infinity, toastId: '' };
       offers = [...offers.filter(isOpen), offer];
       return offer;
@@ -36,7 +39,7 @@ export function createUndoOffers(now: () => number = Date.now) {
       if (!isOpen(offer)) return;
       for (const { toastId } of offers.slice(0, offers.indexOf(offer))) toasts.dismiss(toastId);
       offer.untilMs = now() + DEFAULT_UNDO_WINDOW_MS;
-      offer.toastId = toasts.success(message, { undo: { onUndo: () => take(offer) } });
+      offer.toastId = toasts.success(message, offer.reverse ? { undo: { onUndo: () => take(offer) } } : {});
     },
     withdraw,
     takeLast(): void {
