@@ -1,6 +1,6 @@
 /** Mailboxes that lie in the Tavren cloud, as somebody works with them; what was done is looked up on their mail servers. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -38,7 +38,7 @@ async function receive(address: string, subject: string, name = subject, answers
     `From: Bo Lind <bo@two.example>\nTo: ${address}\nSubject: ${subject}\nDate: ${date.toUTCString()}`,
     `Message-ID: ${id(name)}${answers && `\nIn-Reply-To: ${id(answers)}`}\nMIME-Version: 1.0`,
     'Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/plain\n',
-    `All about ${name}.\n--b\nContent-Type: text/plain; name=tide.txt\nContent-Disposition: attachment\n`,
+    `All about ${name}.\n--b\nContent-Type: text/plain; name="${name}.txt"\nContent-Disposition: attachment\n`,
     'High at noon\n--b--\n',
   ].join('\n');
   if (isProton(address)) await providers.cloud.forwarding.forward(ANN, address, letter);
@@ -56,7 +56,9 @@ const onServer = (address: string, use = 'INBOX') =>
     const messages = exists ? await client.fetchAll('1:*', { envelope: true, flags: true }) : [];
     const found: Record<string, Set<string>> = {};
     for (const { envelope, flags } of messages) {
-      const subject = envelope!.subject!;
+      // Among the answers may be the news that the program has just given a mark.
+      if (!envelope) continue;
+      const subject = envelope.subject!;
       found[subject] = flags!.intersection(found[subject] ?? flags!);
     }
     return found;
@@ -132,6 +134,10 @@ async function answerWith(fileName: string): Promise<void> {
   writeFileSync(path, 'Noon, at the quay');
   await application.act({ do: 'dropFiles', selector: '.composer', paths: [path] });
   await application.untilShown(fileName);
+  await confirmSending();
+}
+
+async function confirmSending(): Promise<void> {
   await application.press('Ctrl+Enter');
   await application.untilFocusOn('Back to editing');
   await application.goTo('Send…');
@@ -178,6 +184,14 @@ for (const { where, addresses, isRailOn } of cases) {
         (await onServer(address))[`Boats ${address}`]?.has('\\Flagged'),
       );
 
+      const saved = join(folder, 'sailing.txt');
+      await application.act({ do: 'click', selector: '[aria-label="Save sailing.txt"]' });
+      await application.untilAsked(/./);
+      await application.act({ do: 'chooseInDialog', paths: [saved] });
+      await until('the file is saved', () => existsSync(saved));
+      assert.match(readFileSync(saved, 'utf8'), /^High at noon\s*$/);
+      rmSync(saved);
+
       await answerWith('plan.txt');
       const { sent } = mailboxOf(address).mail.server;
       const isAnswer = ({ data }: { data: string }) => data.includes(`Subject: Re: Boats ${address}`);
@@ -200,6 +214,27 @@ for (const { where, addresses, isRailOn } of cases) {
   });
 }
 
+test('who may only read a mailbox gives the permission to send in the browser, and the letter that was begun leaves', async () => {
+  const { cloud, google } = providers;
+  await receive('irma@gmail.com', 'Ferry');
+  const irma = await cloud.mailboxes.link(ANN, 'google', 'irma@gmail.com');
+  irma.rights.send = false;
+  await signIn(true);
+  await application.openConversation('Ferry');
+  await application.press('r');
+  await application.untilFocusOn('Message body');
+  await application.act({ do: 'type', text: 'I come along.' });
+  google.identity.behaviour.whoSignsIn = 'irma@gmail.com';
+  await application.goTo('Reconnect to enable sending');
+  await application.press('Enter');
+  await until('the permission is given', () => irma.rights.send);
+  // As the window gets it from whoever comes back from the browser.
+  await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
+  await application.until(`!document.body.innerText.includes('Reconnect to enable sending')`);
+  await confirmSending();
+  await until('the answer has left', () => google.mail.sent.some(({ data }) => data.includes('I come along.')));
+});
+
 test('while the cloud is gone nothing vanishes, and a letter waits and then arrives once', async () => {
   const { cloud, google } = providers;
   const addresses = ['fred@gmail.com', 'fred@proton.me'];
@@ -220,7 +255,7 @@ test('while the cloud is gone nothing vanishes, and a letter waits and then arri
   await sleep(20_000);
   await untilListed(...subjects);
   cloud.behaviour.conduct = 'well';
-  const answers = () => google.mail.sent.filter(({ data }) => data.includes('Subject: Re: Ferry'));
+  const answers = () => google.mail.sent.filter(({ data }) => data.includes('Subject: Re: Ferry fred'));
   await until('the letter has left', () => answers().length > 0);
   await application.until(`!!document.querySelector('[aria-label="Outbox"]')`);
   await untilListed(...subjects);

@@ -66,20 +66,20 @@ export function createLinkedMail() {
     const rows = new Map<number, Row>();
     const lock = await client.getMailboxLock(path, { readOnly: true });
     try {
-      const unknown: number[] = [];
       const marks = messages ? await client.fetchAll('1:*', { uid: true, flags: true }) : [];
-      for (const { uid, flags } of marks) {
-        const row = before?.get(uid);
-        rows.set(uid, { ...row!, uid, isRead: flags!.has('\\Seen') });
-        if (!row) unknown.push(uid);
-      }
+      const isRead = new Map(marks.map(({ uid, flags }) => [uid, flags!.has('\\Seen')]));
+      for (const uid of isRead.keys())
+        if (before?.has(uid)) rows.set(uid, { ...before.get(uid)!, isRead: isRead.get(uid)! });
+      const unknown = [...isRead.keys()].filter((uid) => !rows.has(uid));
       const query = { uid: true, envelope: true, internalDate: true, headers: ['references'] };
       const news = unknown.length > 0 ? await client.fetchAll(unknown.join(','), query, { uid: true }) : [];
       for (const { uid, envelope, internalDate, headers } of news) {
-        const { subject = '', inReplyTo = '', date, messageId = `${path}/${uid}@${uidValidity}` } = envelope!;
+        // Among the answers may be the news that somebody else has given a mark.
+        if (!envelope) continue;
+        const { subject = '', inReplyTo = '', date, messageId = `${path}/${uid}@${uidValidity}` } = envelope;
         const answered = `${headers?.toString() ?? ''} ${inReplyTo}`.match(/<[^<>\s]+>/g) ?? [];
         const dateMs = new Date(date ?? internalDate!).getTime();
-        rows.set(uid, { ...rows.get(uid)!, messageId, answered, subject, dateMs });
+        rows.set(uid, { uid, isRead: isRead.get(uid)!, messageId, answered, subject, dateMs });
       }
     } finally {
       lock.release();
@@ -155,7 +155,8 @@ export function createLinkedMail() {
             const lock = await client.getMailboxLock(path, { readOnly: true });
             const byUid = new Map(wanted.map(({ id, copies }) => [copies[0]!.uid, id]));
             const rows = await client.fetchAll([...byUid.keys()].join(','), { uid: true, source: true }, { uid: true });
-            for (const { uid, source } of rows) contents.set(byUid.get(uid)!, await PostalMime.parse(source!));
+            for (const { uid, source } of rows)
+              if (source) contents.set(byUid.get(uid)!, await PostalMime.parse(source));
             lock.release();
           }
         });
