@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { createComposerSession, type ComposerFacts, type ComposerSession, type Opening } from './composerSession.ts';
 import type { ArrivedFiles, ComposeMode, SourceMessage } from './draft.ts';
+import { toasts } from '../toast/toasts.ts';
 import { chipOf } from './model/recipients.ts';
 import { composeModeFromSnapshot } from './model/snapshots.ts';
 import { accountOf, createTestPost, factsOf, pickOf, type TestPost } from './testPost.ts';
@@ -487,6 +488,21 @@ test('a letter for a mailbox in the cloud lies on this computer until it is sent
   const next = open({ draftId: 'two' });
   await next.lookForRest(new Set());
   assert.equal(next.snapshot().restorable?.draftId, 'one');
+});
+
+test('one notice at a time tells of a letter that stays on this computer, and none while it is written on', async () => {
+  const facts = factsOf(accountOf('platform:7', 'ann@cloud.example'));
+  for (const subject of ['One', 'Two']) {
+    const letters = [
+      open({ accountId: 'platform:7' }, facts),
+      open({ draftId: 'two', accountId: 'platform:7' }, facts),
+    ];
+    letters.forEach((letter) => letter.writeSubject(subject));
+    assert.deepEqual(toasts.snapshot(), []);
+    for (const letter of letters) void letter.close();
+    await pass(100);
+    assert.equal(toasts.snapshot().length, 1);
+  }
 });
 
 test('a letter that goes from a mailbox to one in the cloud leaves no draft behind', async () => {

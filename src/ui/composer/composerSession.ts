@@ -125,6 +125,8 @@ const SENT_WITHOUT_LATEST =
 
 const keptHereText = (subject: string) =>
   `“${subject.trim() || '(no subject)'}” is kept on this device until you send it.`;
+/** Only the latest is told, and none any more to somebody who writes again. */
+let keptHereToastId = '';
 
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 
@@ -132,6 +134,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   const { desk, runTask, sanitize, writerId } = ports;
   const isReopened = opening.mode.kind === 'draft';
   const startedAt = Date.now();
+  toasts.dismiss(keptHereToastId);
   const sender = createLetterSender(opening, sanitize, firstFacts);
   const { snapshot, subscribe, set } = createStore(firstState(sender.begin(opening.accountId), opening));
   let life: Life = { kind: 'written' };
@@ -470,7 +473,10 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       const { accountId, draft } = snapshot();
       const staysHere = ports.isPlatformSend(accountId) && saving.isTouched() && !isOver() && !isBlank();
       if (!(await putAway())) return;
-      if (staysHere) toasts.info(keptHereText(draft.subject));
+      if (staysHere) {
+        toasts.dismiss(keptHereToastId);
+        keptHereToastId = toasts.info(keptHereText(draft.subject));
+      }
       fulfil(() => finish());
     },
 

@@ -17,6 +17,7 @@ import { createMailTasks, type CommandSink } from '../mailTasks.ts';
 import type { AccountLoadStatuses } from './accountLoad.ts';
 import { createPreparation } from './conversation/preparedMessage.ts';
 import { conversationReader, findConversation } from './data/conversations.ts';
+import { inboxNews } from './data/inboxNews.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { folderKeyOfScope, folderOfScope, keyOfScope } from './listScope.ts';
 import { createMailboxState } from './mailboxState.ts';
@@ -124,6 +125,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   const triage = createTriage({
     tasks,
     live,
+    inboxNews,
     resolveMessages: createThreadMessageResolver({
       source: null,
       getThreadMessages: live.getThreadMessages,

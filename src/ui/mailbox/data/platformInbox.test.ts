@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { PlatformThreadPage } from '../../../../bridge/cloud.ts';
 import { exampleHeader } from '../../../data/search/exampleHeader.ts';
+import { inboxNews } from './inboxNews.ts';
 import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest } from './platformInbox.ts';
 
 const CLOUD = 'platform:7';
@@ -109,4 +110,29 @@ test('whoever comes back to an Inbox sees it at once, and a search begins with w
   await search.refresh();
   assert.equal(search.rows(), 'old');
   assert.equal(open(() => ({}), known).rows(), 'b a');
+});
+
+test('what was archived further down than a new first page reaches leaves the list as well', async () => {
+  const pages: Record<number, Partial<PlatformThreadPage>> = {
+    0: { headers: [mail('d', 4), mail('c', 3)], nextOffset: 2 },
+    2: { headers: [mail('b', 2), mail('a', 1)] },
+  };
+  const list = open(({ offset }) => pages[offset]!);
+  await list.refresh();
+  await list.inbox.loadMore();
+  inboxNews.archived('b');
+  await list.refresh();
+  assert.equal(list.rows(), 'd c a');
+});
+
+test('whoever has it read again waits for the latest answer, and hears whether there was one', async () => {
+  const answers: ((page: Partial<PlatformThreadPage>) => void)[] = [];
+  const ports = { listThreads: () => new Promise((answer) => answers.push(answer)), reportResult() {} };
+  const inbox = createPlatformInbox(ports, [CLOUD], '');
+  const outcomes = [inbox.readAgain(CLOUD), inbox.readAgain(CLOUD), inbox.readAgain('platform:8')];
+  answers[0]!({ headers: [mail('a', 1)] });
+  const soon = new Promise((done) => setTimeout(done, 0, 'nothing yet'));
+  assert.equal(await Promise.race([outcomes[0], outcomes[1], soon]), 'nothing yet');
+  answers[1]!({ headers: [], unavailable: true, reason: 'network:reset' });
+  assert.deepEqual(await Promise.all(outcomes), [false, false, true]);
 });

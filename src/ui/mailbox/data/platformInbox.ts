@@ -9,6 +9,7 @@ import type { ThreadHeader } from '../../../engine/mail.ts';
 import { classifyErrorMessage } from '../../accountStatus/errorClasses.ts';
 import { createStore } from '../../createStore.ts';
 import { CLASSIC_PAGE_SIZE, type AccountLoadStatus, type ReadFailureKind } from '../accountLoad.ts';
+import { isArchived, noteListed } from './inboxNews.ts';
 
 export interface PlatformPageRequest {
   accountId: AccountId;
@@ -96,7 +97,7 @@ export function createPlatformInbox(
     isLoadingMore: false,
   });
   /** Of each mailbox the answer to the latest question counts. */
-  const asked = new Map<AccountId, object>();
+  const asked = new Map<AccountId, Promise<void>>();
   let viewers = 0;
   const mailboxOf = (accountId: AccountId) => snapshot().mailboxes[accountId]!;
   const change = (accountId: AccountId, next: Partial<PlatformMailbox>) => {
@@ -120,6 +121,7 @@ export function createPlatformInbox(
       if (!isReadable && offset === 0) return { failureKind: 'unknown' };
       if (!isLocal) reportResult();
       const headers = isReadable ? (answer['headers'] as ThreadHeader[]) : [];
+      noteListed(headers.map(({ thread_id }) => thread_id));
       const { nextOffset, total } = answer;
       const end = offset + headers.length;
       if (typeof nextOffset === 'number' && nextOffset > offset) return { headers, isLocal, hasMore: true, nextOffset };
@@ -132,20 +134,29 @@ export function createPlatformInbox(
     }
   }
 
-  async function readFirst(accountId: AccountId): Promise<void> {
-    const turn = {};
-    asked.set(accountId, turn);
-    const page = await readPage(accountId, 0);
-    if (asked.get(accountId) !== turn) return;
-    asked.delete(accountId);
+  function takeFirst(accountId: AccountId, page: Awaited<ReturnType<typeof readPage>>): void {
     if ('failureKind' in page) return change(accountId, { status: 'error', failureKind: page.failureKind });
     const held = mailboxOf(accountId);
     const last = page.headers.at(-1);
     // Older pages that are here already stay behind the new first one. The store has other names for them.
     const isContinued = page.hasMore && held.status !== 'loading' && page.isLocal === held.isLocal && last;
-    const behind = isContinued ? held.headers.filter((header) => compareNewestFirst(header, last) > 0) : [];
+    const isBehind = (header: ThreadHeader) =>
+      isContinued && compareNewestFirst(header, last) > 0 && !isArchived(header.thread_id);
+    const behind = held.headers.filter(isBehind);
     if (behind.length === 0) return change(accountId, { ...page, status: statusOf(page.headers, page.hasMore) });
     change(accountId, withHeaders({ ...held, hasMore: true }, appendHeadersNewestFirst(page.headers, behind)));
+  }
+
+  /** Settles when the latest question is answered. */
+  function readFirst(accountId: AccountId): Promise<void> {
+    const reading: Promise<void> = readPage(accountId, 0).then((page) => {
+      const latest = asked.get(accountId);
+      if (latest !== reading) return latest;
+      asked.delete(accountId);
+      return takeFirst(accountId, page);
+    });
+    asked.set(accountId, reading);
+    return reading;
   }
 
   async function readNext(accountId: AccountId): Promise<void> {
@@ -166,6 +177,12 @@ export function createPlatformInbox(
     snapshot,
     subscribe,
     refresh,
+    /** False where it can't be read. What is not listed here needs no reading. */
+    async readAgain(accountId: AccountId): Promise<boolean> {
+      if (!accountIds.includes(accountId)) return true;
+      await readFirst(accountId);
+      return mailboxOf(accountId).status !== 'error';
+    },
     /** Until the function that it returns is called, somebody waits for its rows. */
     open(): () => void {
       viewers++;

@@ -7,9 +7,10 @@ afterEach(() => void vi.useRealTimers());
 
 function cloud() {
   const asked: { request: PlatformTriageRequest; answer(result: PlatformTriageResult): void }[] = [];
-  const change = createCloudTriage({
-    platformTriage: (request) => new Promise((answer) => asked.push({ request, answer })),
-  });
+  const change = createCloudTriage(
+    { platformTriage: (request) => new Promise((answer) => asked.push({ request, answer })) },
+    { readAgain: async () => true, archived() {} },
+  );
   const settled = () => vi.advanceTimersByTimeAsync(0);
   return { asked, change, settled };
 }

@@ -4,6 +4,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import type { MessageTask } from '../../../engine/tasks.ts';
 import type { MailTasks } from '../../mailTasks.ts';
 import { isPlatformAccountId } from '../accountLoad.ts';
+import type { InboxNews } from '../data/inboxNews.ts';
 import type { ThreadMessageResolver, ThreadMessagesAnswer } from '../data/threadRefs.ts';
 import { createCloudTriage, type CloudTriageBridge } from './cloudTriage.ts';
 import { createMessageTasks } from './messageTasks.ts';
@@ -15,6 +16,7 @@ export interface DispatchPorts {
   tasks: Pick<MailTasks, 'run'>;
   resolveMessages: ThreadMessageResolver;
   live: TriageBridge;
+  inboxNews: InboxNews;
 }
 
 /** The part of `tavren.live` that changes to conversations need. */
@@ -58,9 +60,9 @@ function countRefusals(errors: readonly (string | null)[]): ThreadAnswer {
   return { total: errors.length, refused: refusals.length, error: refusals[0] ?? '' };
 }
 
-export function createDispatch({ tasks, resolveMessages, live }: DispatchPorts) {
+export function createDispatch({ tasks, resolveMessages, live, inboxNews }: DispatchPorts) {
   const changeMessage = createMessageTasks(tasks);
-  const changeInCloud = createCloudTriage(live);
+  const changeInCloud = createCloudTriage(live, inboxNews);
   /** Where messages lie once they are back. Until the engine has answered, the store may still have them elsewhere. */
   const returning = new Map<string, ThreadMessageRef['labels']>();
 

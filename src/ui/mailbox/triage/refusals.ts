@@ -2,7 +2,7 @@
 import { failureCause, plainWords, type FailureKind, type RefusalCause } from '../../../engine/failures.ts';
 import { toasts, type ToastInput } from '../../toast/toasts.ts';
 import { countText, partialThreadFailureMessage } from './bulkActions.ts';
-import { CLOUD_FELL_SILENT } from './cloudTriage.ts';
+import { CLOUD_FELL_SILENT, CLOUD_STAYS_SILENT, isCloudSilence } from './cloudTriage.ts';
 import { isUnanswered } from './messageTasks.ts';
 
 export const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
@@ -45,6 +45,8 @@ const cloudCauseOf = (error: string): string | undefined => CLOUD_CAUSES.find(([
 const causeOf = (error: string): string | undefined => cloudCauseOf(error) ?? KNOWN_CAUSES[failureCause(error)];
 
 const uncertaintyOf = (error: string): string | undefined => {
+  if (error === CLOUD_STAYS_SILENT)
+    return 'The Tavren cloud can’t be reached. Once it is back, the list shows what became of this.';
   const who = isUnanswered(error) ? 'mail engine' : error === CLOUD_FELL_SILENT && 'Tavren cloud';
   return who ? `The ${who} didn’t answer. The list shows how your mail stands.` : undefined;
 };
@@ -74,7 +76,8 @@ export function sayOnce(message: string, more: Pick<ToastInput, 'variant' | 'act
 
 export function sayRefusal(message: string, error: string): void {
   const cloudCause = cloudCauseOf(error);
-  const details = cloudCause ? !message.startsWith(cloudCause) && `${cloudCause}.` : plainWords(error);
+  const words = isCloudSilence(error) ? '' : plainWords(error);
+  const details = cloudCause ? !message.startsWith(cloudCause) && `${cloudCause}.` : words;
   sayOnce(message, {
     variant: 'danger',
     ...(details && { action: { label: 'Details', run: () => void toasts.info(details, { durationMs: Infinity }) } }),

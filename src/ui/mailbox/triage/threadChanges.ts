@@ -5,6 +5,7 @@ import { isPlatformAccountId } from '../accountLoad.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { bulkUndoMessage } from './bulkActions.ts';
 import { createBulkReport, sendMany } from './bulkRun.ts';
+import { isCloudSilence } from './cloudTriage.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { hadNoEngine } from './messageTasks.ts';
 import { createPendingChanges } from './pendingChanges.ts';
@@ -172,7 +173,9 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
         if (!isReversible) announce();
         return;
       }
-      rollBack(threads, action, listKey);
+      // What may be gone is not opened again.
+      const isUncertain = answer !== undefined && isCloudSilence(answer.error);
+      rollBack(isUncertain ? [{ ...thread, wasOpen: false }] : threads, action, listKey);
       if (offer) offers.withdraw(offer);
       if (action.isByItself) return;
       if (answer) {

@@ -11,6 +11,7 @@ import { toasts } from '../../toast/toasts.ts';
 import type { ThreadMessageRef } from '../../../data/readerPort.ts';
 import { threadRowFromHeader, type ThreadRowVM } from '../../message/viewModels.ts';
 import { AUTO_MARK_READ_DWELL_MS, useAutoMarkRead, type AutoMarkReadTarget } from './autoMarkRead.ts';
+import type { InboxNews } from '../data/inboxNews.ts';
 import { unifyFolderTrees } from '../folders/unifiedFolders.ts';
 import { applyPendingChanges } from './pendingChanges.ts';
 import { createTriage, type Triage, type TriagePorts } from './triage.ts';
@@ -39,10 +40,12 @@ interface Mail {
   listFolder?: FolderRole | null;
   openId?: string;
   platformTriage?: TriagePorts['live']['platformTriage'];
+  /** Whether the cloud's list can be read once it fell silent. */
+  readAgain?: InboxNews['readAgain'];
 }
 
 /** A list over mail that an engine changes only when the test says so. */
-function listOf({ rows, messages, listFolder = 'inbox', openId, platformTriage }: Mail) {
+function listOf({ rows, messages, listFolder = 'inbox', openId, platformTriage, readAgain }: Mail) {
   const sent: { accountId: string; task: MailTaskWire; answer(error?: string): void }[] = [];
   const state = { rows, listKey: 'inbox', openId: openId ?? null };
   const triage = createTriage({
@@ -60,6 +63,7 @@ function listOf({ rows, messages, listFolder = 'inbox', openId, platformTriage }
       countThreads: async () => 0,
       threadIdsMatching: async () => ({ total: null, threadIds: [] }),
     },
+    inboxNews: { readAgain: readAgain ?? (async () => true), archived() {} },
     rowOf: (threadId) => state.rows.find((row) => row.threadId === threadId),
     listFolder: () => listFolder,
     listKey: () => state.listKey,
@@ -153,6 +157,25 @@ test('a mailbox in the cloud is changed there, and a refusal brings the row back
     assert.deepEqual(list.ids(), []);
     await until(sentence, () => list.ids().length === 1);
     assert.deepEqual([said().at(-1), asked], [sentence, times]);
+    toasts.clear();
+  }
+});
+
+test('what the cloud has left unanswered stays away until the list was read again', async () => {
+  const row = rowOf('c', { accountId: 'platform:7' });
+  const platformTriage = async () => ({ ok: false as const, reason: 'network:reset' });
+  for (const isRead of [true, false]) {
+    let finish = (_isRead: boolean) => {};
+    const readAgain = () => new Promise<boolean>((done) => (finish = done));
+    const list = listOf({ rows: [row, rowOf('t')], messages: {}, openId: 'c', platformTriage, readAgain });
+    list.triage.run('archive', ['c']);
+    await settled();
+    assert.deepEqual([list.ids(), said()], [['t'], []]);
+    if (isRead) list.state.rows = [rowOf('t')];
+    finish(isRead);
+    await until('it is told', () => said().length === 1);
+    assert.deepEqual([list.ids(), list.state.openId], isRead ? [['t'], null] : [['c', 't'], null]);
+    assert.match(said()[0]!, isRead ? /The list shows how/ : /Once it is back, the list shows/);
     toasts.clear();
   }
 });

@@ -8,6 +8,7 @@ import { until } from '../../../../tools/until.ts';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
 import type { ThreadMessageRef } from '../../../data/readerPort.ts';
+import { inboxNews } from '../data/inboxNews.ts';
 import { createTriage, type Triage } from './triage.ts';
 
 const trial = new MailTrial();
@@ -41,6 +42,7 @@ function triageOf(listFolder: FolderRole | null): Triage {
       countThreads: async () => 0,
       threadIdsMatching: async () => ({ total: null, threadIds: [] }),
     },
+    inboxNews,
     rowOf: () => undefined,
     listFolder: () => listFolder,
     listKey: () => 'list',
