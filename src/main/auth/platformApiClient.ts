@@ -26,18 +26,21 @@ export interface PlatformApiPorts {
   getJwt(): string | null;
   /** For good. An outage is none. */
   isSignedOut(): boolean;
+  /** Tries to end an outage of the session, and takes no longer than somebody would wait. */
+  renewForUse?(): Promise<void>;
   env: Record<string, unknown>;
   log(line: string): void;
 }
 
 export type PlatformApiClient = ReturnType<typeof createPlatformApiClient>;
 
-export function createPlatformApiClient({ ask, getJwt, isSignedOut, env, log }: PlatformApiPorts) {
+export function createPlatformApiClient({ ask, getJwt, isSignedOut, renewForUse, env, log }: PlatformApiPorts) {
   async function send(request: CloudRequest, verb: string = request.method) {
     const note = (outcome: string) => {
       // Read each time: it may be switched on while the program runs.
       if (env['TAVREN_DEBUG_PLATFORM_API'] === '1') log(`[platform-import] ${verb} ${request.path} → ${outcome}`);
     };
+    if (!getJwt() && !isSignedOut()) await renewForUse?.();
     const jwt = getJwt();
     if (!jwt) {
       note('no_jwt (session not armed)');
