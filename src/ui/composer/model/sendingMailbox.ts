@@ -101,6 +101,12 @@ export function fromSendabilityHint(reason: string, { accountKnown, healthKind }
   );
 }
 
+/** For a mailbox in the cloud that is not listed any more. */
+export const unlinkedMailboxHint = (isSignedOut: boolean): string =>
+  isSignedOut
+    ? 'This mailbox sends via Tavren, where you’re signed out.'
+    : 'This mailbox is no longer connected via Tavren. Connect it again, or choose another one to send from.';
+
 export type FromDisplay = { kind: 'identity'; address: string } | { kind: 'unresolved'; message: string };
 
 export interface FromDisplayInput extends FromContext {
