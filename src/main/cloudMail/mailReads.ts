@@ -16,6 +16,7 @@ import {
   parseMessage,
   type PlatformMessage,
 } from './cloudMessages.ts';
+import type { CloudStars } from './cloudStars.ts';
 import { isMailChannel, type LinkedMailboxes, type MailChannel } from './linkedMailboxes.ts';
 import type { PlatformDownloadsResult, PlatformMail } from './platformMail.ts';
 
@@ -39,6 +40,7 @@ export const messagePath = (messageId: number): string => `${MESSAGES_PATH}/${me
 export interface MailReadPorts {
   api: Pick<PlatformApiClient, 'get'>;
   mailboxes: LinkedMailboxes;
+  stars: Pick<CloudStars, 'has'>;
   /** Whether the user has the mailbox here. */
   isOwned(accountId: AccountId): boolean;
 }
@@ -46,6 +48,7 @@ export interface MailReadPorts {
 export function createMailReads({
   api,
   mailboxes,
+  stars,
   isOwned,
 }: MailReadPorts): Pick<PlatformMail, 'list' | 'getThreadMessages' | 'resolveAttachmentDownloads'> {
   async function readMessages(query: Record<string, string | number>) {
@@ -111,7 +114,7 @@ export function createMailReads({
           const message = parseMessage(read.items[taken]);
           if (message && belongsToAccount(message, mailbox)) {
             const header = messageToThreadHeader(accountId, message);
-            headers.set(header.thread_id, header);
+            headers.set(header.thread_id, stars.has(accountId, message) ? { ...header, starred: true } : header);
           } else othersCount += 1;
         }
         offset += taken;
@@ -140,7 +143,7 @@ export function createMailReads({
       const byId = new Map(others.map((message) => [message.id, message]));
       if (!byId.has(latest.id)) byId.set(latest.id, latest);
       return [...byId.values()]
-        .map((message) => messageToModel(accountId, message))
+        .map((message) => ({ ...messageToModel(accountId, message), is_starred: stars.has(accountId, message) }))
         .sort((one, other) => Date.parse(one.date) - Date.parse(other.date));
     },
 

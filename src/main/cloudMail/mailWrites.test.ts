@@ -84,6 +84,23 @@ test('a right that is taken back counts from the next change on', async () => {
   assert.deepEqual(await mail.triage(ARCHIVE), refused('triage_not_advertised'));
 });
 
+test('a star that was given here stays with its conversation, also when that is answered', async () => {
+  const { mail, routes } = open();
+  const message = { ...MESSAGE, chat_external_id: 'boats' };
+  routes['GET /api/v1/messages/42'] = ok(message);
+  routes['GET /api/v1/messages?'] = ok({
+    items: [
+      { ...message, id: 50 },
+      { ...message, id: 51, chat_external_id: '' },
+    ],
+  });
+  const starred = async () => (await mail.list({ accountId: 'platform:7' })).headers.map((header) => header.starred);
+  await mail.triage({ ...ARCHIVE, action: 'star' });
+  assert.deepEqual(await starred(), [true, undefined]);
+  await mail.triage({ ...ARCHIVE, action: 'unstar' });
+  assert.deepEqual(await starred(), [undefined, undefined]);
+});
+
 const BOTH: PlatformPermissionCapability[] = ['email_send', 'email_modify'];
 const CONSENT = 'https://accounts.google.com/consent';
 const permissions: [accountId: string, wanted: string[], said: object, answer: object, asked: string | undefined][] = [

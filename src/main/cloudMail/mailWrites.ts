@@ -5,6 +5,7 @@ import { messageIdFromThreadId, platformNumericId } from '../../shared/cloudIds.
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
 import { PROVIDERS_PATH } from '../cloudAccounts/accountSource.ts';
 import { ownedBy, parseMessage } from './cloudMessages.ts';
+import type { CloudStars } from './cloudStars.ts';
 import { isMailChannel, type LinkedMailboxes } from './linkedMailboxes.ts';
 import { messagePath } from './mailReads.ts';
 import type { PlatformMail } from './platformMail.ts';
@@ -24,11 +25,13 @@ export const reasonForTriagePatch = (reason: string): string => TRIAGE_REASONS[r
 export interface MailWritePorts {
   api: Pick<PlatformApiClient, 'get' | 'patch'>;
   mailboxes: LinkedMailboxes;
+  stars: CloudStars;
 }
 
 export function createMailWrites({
   api,
   mailboxes,
+  stars,
 }: MailWritePorts): Pick<PlatformMail, 'triage' | 'requestSendPermissions'> {
   return {
     async triage({ accountId, threadId, action, targetFolderId }) {
@@ -58,7 +61,9 @@ export function createMailWrites({
         action,
         ...(action === 'move' && { target_folder_id: target }),
       });
-      return answer.ok ? { ok: true } : refusal(reasonForTriagePatch(answer.reason), answer);
+      if (!answer.ok) return refusal(reasonForTriagePatch(answer.reason), answer);
+      if (action === 'star' || action === 'unstar') stars.note(accountId, message, action === 'star');
+      return { ok: true };
     },
 
     async requestSendPermissions({ accountId, capabilities }) {

@@ -1,6 +1,7 @@
 /** The mailboxes that the user has linked in the Tavren cloud, as the rest of the program reads, sorts and sends with them. */
 import type { AccountId } from '../../engine/accounts.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import { createCloudStars } from './cloudStars.ts';
 import { createLinkedMailboxes } from './linkedMailboxes.ts';
 import { createMailReads } from './mailReads.ts';
 import { createMailSend } from './mailSend.ts';
@@ -17,9 +18,10 @@ export interface PlatformMailPorts {
 
 export function createPlatformMailClient({ api, isOwned, onProviderResolved }: PlatformMailPorts): PlatformMail {
   const mailboxes = createLinkedMailboxes(api, (accountId, provider) => onProviderResolved?.(accountId, provider));
+  const stars = createCloudStars();
   return {
-    ...createMailReads({ api, mailboxes, isOwned }),
-    ...createMailWrites({ api, mailboxes }),
+    ...createMailReads({ api, mailboxes, stars, isOwned }),
+    ...createMailWrites({ api, mailboxes, stars }),
     send: createMailSend(api),
     async resolveProvider(accountId) {
       const found = await mailboxes.find(accountId);

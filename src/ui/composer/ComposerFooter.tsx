@@ -35,7 +35,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
           ...(subject.trim() && { detail: subject }),
           onSelect: () => props.onTemplate(id),
         }))
-      : [{ label: 'No saved templates', isDisabled: true, onSelect: () => {} }];
+      : [{ kind: 'note', label: 'No saved templates' }];
   return (
     <div className="composer-actions">
       <p className="composer-send-note" role="status">

@@ -46,7 +46,7 @@ export function SendLaterMenu({ isDisabled, problem: obstacle, onSchedule, onSen
     { label: 'Choose a time…', onSelect: () => setTyped(toLocalInputValue(morningIn(1, new Date()))) },
   ];
   const entries: MenuEntry[] = [
-    ...(obstacle === undefined ? choices : [{ label: obstacle, isDisabled: true, onSelect: () => {} }]),
+    ...(obstacle === undefined ? choices : [{ kind: 'note' as const, label: obstacle }]),
     { kind: 'separator' },
     { label: 'Send now', onSelect: onSendNow },
   ];

@@ -494,3 +494,15 @@ test('what was written in the last seconds is in Drafts before the window goes, 
   await desk.offerRest();
   assert.deepEqual(told(), []);
 });
+
+test('the rest of an earlier run is offered in one place: by an open letter, or by a notice', async () => {
+  desk.open(NEW);
+  open().session.writeSubject('Left behind');
+  await pass(400);
+  startWindow();
+  await desk.offerRest();
+  assert.deepEqual(told().length, 1);
+  desk.open(NEW);
+  await pass(100);
+  assert.deepEqual([told(), open().session.snapshot().restorable?.subject], [[], 'Left behind']);
+});

@@ -111,7 +111,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let current: OpenLetter | null = null;
   /** What an earlier run left behind and the user does not want now. */
   const declined = new Set<string>();
-  let restToastId: string | undefined;
+  let restToastId = '';
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
   /** Whose bars have said enough, and stay only because somebody points at them. */
@@ -225,6 +225,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
   /** Beside the others, in a bar until it is unfolded. */
   function lay(letter: OpenLetter): void {
+    // It offers the rest of an earlier run for itself.
+    toasts.dismiss(restToastId);
     change({ letters: [letter, ...snapshot().letters] });
     follow(letter);
     // What stands in a bar is no rest of an earlier run.
@@ -289,7 +291,6 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
   /** In the place of the open letter, which goes to Drafts when there are words in it. */
   async function restore(draft: ComposerDraftSnapshot): Promise<void> {
-    if (restToastId !== undefined) toasts.dismiss(restToastId);
     const present = current;
     const { session, sending } = present ?? {};
     const { holds, fulfil } = claimFocus();

@@ -25,7 +25,12 @@ export interface MenuItem {
   onSelect(): void;
 }
 
-export type MenuEntry = MenuItem | { kind: 'separator' } | { kind: 'heading'; label: string };
+export type MenuEntry =
+  | MenuItem
+  | { kind: 'separator' }
+  | { kind: 'heading'; label: string }
+  /** Says why there is nothing to choose. */
+  | { kind: 'note'; label: string };
 
 export interface MenuProps {
   trigger: ReactElement;
@@ -69,6 +74,18 @@ function MenuEntryView({ entry, onChoose }: { entry: MenuEntry; onChoose(action:
   if (entry.kind === 'separator') return <DropdownMenu.Separator className="tavren-menu-separator" />;
   if (entry.kind === 'heading') {
     return <DropdownMenu.Label className="tavren-menu-heading">{entry.label}</DropdownMenu.Label>;
+  }
+  if (entry.kind === 'note') {
+    // The keyboard passes over what is disabled, and nobody would hear it.
+    return (
+      <DropdownMenu.Item
+        className="tavren-menu-item tavren-menu-note"
+        aria-disabled
+        onSelect={(event) => event.preventDefault()}
+      >
+        {entry.label}
+      </DropdownMenu.Item>
+    );
   }
   const { label, spokenLead, icon, detail, shortcut, isChecked, isDisabled, isDanger, onSelect } = entry;
   const row = {

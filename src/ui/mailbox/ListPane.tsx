@@ -20,7 +20,9 @@ import { getBridge } from '../bridge/bridge.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
+import { ListStatus } from '../design/ListStatus.tsx';
 import { inventoryOf } from '../graphics/visualState.ts';
+import { isReadInCloud } from './accountLoad.ts';
 import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';
 import { useReadAhead } from './data/readAhead.ts';
@@ -34,7 +36,7 @@ import { SelectionBar } from './SelectionBar.tsx';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
 import { useHeldOrder } from './threadList/heldOrder.ts';
-import { LeftOutMailboxes, leftOutNotice } from './threadList/LeftOutMailboxes.tsx';
+import { LeftOutMailboxes, leftOutNotice, untoldStarsNotice } from './threadList/LeftOutMailboxes.tsx';
 import { fetchedMailboxes, listedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
@@ -154,6 +156,9 @@ export function ListPane(props: ListPaneProps) {
     selection && selection.accountId === null
       ? listedMailboxes(inScope, statusByAccount)
       : { listed: inScope, leftOut: [] };
+  const starless =
+    !selection && prefs.filter === 'flagged' ? inScope.filter(({ accountId }) => isReadInCloud(accountId)) : [];
+  const untoldStars = starless.length > 0 ? untoldStarsNotice(starless) : undefined;
   const areAllLeftOut = leftOut.length > 0 && leftOut.length === inScope.length;
   const fetching = fetchedMailboxes(inScope, accountStatuses);
   const isMoreToCome =
@@ -171,6 +176,7 @@ export function ListPane(props: ListPaneProps) {
     notice: mail.notice ?? (areAllLeftOut ? leftOutNotice(leftOut) : null),
     folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
     filter: prefs.filter,
+    filterNotice: untoldStars,
     isAccountChosen: accountFilter !== null && accounts.length > 1,
     search: search.rows && { term: term.trim(), isOver: search.isOver },
   };
@@ -236,6 +242,9 @@ export function ListPane(props: ListPaneProps) {
         />
         <OldMailboxes {...facts} rows={stored} onRetry={mail.reload} />
         {!search.rows && !areAllLeftOut && <LeftOutMailboxes mailboxes={leftOut} />}
+        {rows.length > 0 && untoldStars && (
+          <ListStatus tone="progress" title="Stars may be missing" text={untoldStars} />
+        )}
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
       {props.status}

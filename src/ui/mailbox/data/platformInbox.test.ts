@@ -120,9 +120,19 @@ test('what was archived further down than a new first page reaches leaves the li
   const list = open(({ offset }) => pages[offset]!);
   await list.refresh();
   await list.inbox.loadMore();
-  inboxNews.archived('b');
+  inboxNews.done({ accountId: CLOUD, threadId: 'b', action: 'archive' });
   await list.refresh();
   assert.equal(list.rows(), 'd c a');
+});
+
+test('a star is in the list as soon as the cloud has taken it', async () => {
+  const list = open(() => ({ headers: [mail('b', 2), mail('a', 1)] }));
+  await list.refresh();
+  const stars = () => list.state().headers.map(({ starred }) => starred === true);
+  list.inbox.done({ accountId: CLOUD, threadId: 'a', action: 'star' });
+  assert.deepEqual(stars(), [false, true]);
+  list.inbox.done({ accountId: CLOUD, threadId: 'a', action: 'unstar' });
+  assert.deepEqual(stars(), [false, false]);
 });
 
 test('whoever has it read again waits for the latest answer, and hears whether there was one', async () => {

@@ -1,4 +1,5 @@
 /** The inboxes that are read through the cloud. One that the engine has just taken over may come from the store already. */
+import type { PlatformTriageRequest } from '../../../../bridge/cloud.ts';
 import { fieldsOf } from '../../../../bridge/values.ts';
 import { compareNewestFirst } from '../../../data/live/listRules.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
@@ -182,6 +183,15 @@ export function createPlatformInbox(
       if (!accountIds.includes(accountId)) return true;
       await readFirst(accountId);
       return mailboxOf(accountId).status !== 'error';
+    },
+    /** Of a star the cloud tells nothing by itself. */
+    done({ accountId, threadId, action }: PlatformTriageRequest): void {
+      if (!accountIds.includes(accountId) || (action !== 'star' && action !== 'unstar')) return;
+      const starred = action === 'star';
+      const { headers } = mailboxOf(accountId);
+      change(accountId, {
+        headers: headers.map((header) => (header.thread_id === threadId ? { ...header, starred } : header)),
+      });
     },
     /** Until the function that it returns is called, somebody waits for its rows. */
     open(): () => void {

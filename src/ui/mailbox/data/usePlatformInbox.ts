@@ -12,7 +12,7 @@ import {
   type ReadFailureKind,
 } from '../accountLoad.ts';
 import { useForegroundRefreshNonce } from './foregroundRefresh.ts';
-import { offerReading } from './inboxNews.ts';
+import { followInboxNews } from './inboxNews.ts';
 import { publishInboxPager } from './inboxPager.ts';
 import { SEARCH_AFTER_MS } from './listSearch.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
@@ -53,7 +53,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
     inbox.refresh();
     const endings = [
       inbox.open(),
-      offerReading(inbox.readAgain),
+      followInboxNews(inbox),
       onSignInChange((isSignedIn) => isSignedIn && inbox.refresh()),
       // From now on it is read from somewhere else.
       getBridge().live.onAccountRoutesChanged(inbox.refresh),

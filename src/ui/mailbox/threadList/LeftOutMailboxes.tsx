@@ -10,6 +10,10 @@ const namesOf = (mailboxes: Names) => new Intl.ListFormat('en').format(mailboxes
 export const leftOutNotice = (mailboxes: Names): string =>
   `The Tavren cloud shows only the Inbox of ${namesOf(mailboxes)}.`;
 
+/** Of an Inbox that is narrowed to starred mail. */
+export const untoldStarsNotice = (mailboxes: Names): string =>
+  `The Tavren cloud tells no stars of ${namesOf(mailboxes)}. Only what you star here is listed.`;
+
 /** At the foot of the list. */
 export function LeftOutMailboxes({ mailboxes }: { mailboxes: Names }) {
   if (mailboxes.length === 0) return null;

@@ -111,7 +111,7 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
     case 'filter_empty':
       return (
         <p className="thread-none" role="note">
-          {listFilterEmptyMessage(condition.filter)}
+          {facts.filterNotice ?? listFilterEmptyMessage(condition.filter)}
         </p>
       );
     case 'account_filtered_empty':

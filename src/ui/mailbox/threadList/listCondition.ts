@@ -22,6 +22,8 @@ export interface ListFacts {
   notice?: string | null;
   folder: { label: string; role: string };
   filter?: FolderListFilter;
+  /** Why what the filter looks for may be missing. */
+  filterNotice?: string | undefined;
   /** The user turned to this one mailbox among several. */
   isAccountChosen?: boolean;
   search?: { term: string; isOver: boolean } | null;

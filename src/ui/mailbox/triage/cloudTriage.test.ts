@@ -9,7 +9,7 @@ function cloud() {
   const asked: { request: PlatformTriageRequest; answer(result: PlatformTriageResult): void }[] = [];
   const change = createCloudTriage(
     { platformTriage: (request) => new Promise((answer) => asked.push({ request, answer })) },
-    { readAgain: async () => true, archived() {} },
+    { readAgain: async () => true, done() {} },
   );
   const settled = () => vi.advanceTimersByTimeAsync(0);
   return { asked, change, settled };

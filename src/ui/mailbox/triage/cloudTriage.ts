@@ -31,7 +31,7 @@ export function createCloudTriage({ platformTriage }: CloudTriageBridge, inboxNe
     for (let wasSilent = false; ;) {
       const answer = await platformTriage(request);
       if (answer.ok) {
-        if (request.action === 'archive') inboxNews.archived(request.threadId);
+        inboxNews.done(request);
         return null;
       }
       const { reason, detail, retryAfterSeconds: seconds } = answer;
