@@ -88,6 +88,7 @@ const outcomes: [name: string, ask: (api: Api) => Promise<unknown>, outcome: unk
   ['a bare answer comes as it is', (api) => api.get('/bare'), { ok: true, data: { items: [] } }],
   ['an envelope around nothing too', (api) => api.get('/null'), { ok: true, data: { data: null, meta: {} } }],
   ['what is no JSON is told', (api) => api.get('/text'), failed('bad_response')],
+  ['a page for people is no deletion', (api) => api.delete('/text'), failed('bad_response')],
   ['a deletion needs no words', (api) => api.delete('/gone'), { ok: true, data: {} }],
   ['a refusal keeps its body', (api) => api.get('/busy'), { ...failed('http_503'), retryAfterSeconds: 5 }],
   [

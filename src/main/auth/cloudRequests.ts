@@ -19,8 +19,11 @@ export interface CloudRequest {
 
 export type CloudAnswer =
   | { isAnswered: false; cause: string }
-  /** `fault` says why there is no body: "bad_response" when it is no JSON, else how the connection ended. */
-  | { isAnswered: true; status: number; headers: Headers; body: unknown; fault?: string };
+  /**
+   * `fault` says why there is no body: "bad_response" when it is no JSON, else how the connection ended. With `isForeign`
+   * something else than the cloud has spoken, such as a gateway with a page for people, whatever the status says.
+   */
+  | { isAnswered: true; status: number; headers: Headers; body: unknown; fault?: string; isForeign?: true };
 
 export interface CloudRequestOptions {
   baseUrl(): string;
@@ -128,11 +131,11 @@ async function readAll(response: Response, deadline: Deadline, mayWaitMs: () => 
   }
 }
 
-function parseJson(text: string): { body: unknown; fault?: string } {
+function parseJson(text: string): { body: unknown; fault?: string; isForeign?: true } {
   try {
     return { body: JSON.parse(text) };
   } catch {
-    return { body: undefined, fault: 'bad_response' };
+    return { body: undefined, fault: 'bad_response', ...(text.trim() && { isForeign: true }) };
   }
 }
 

@@ -29,6 +29,7 @@ const LONGEST_SIGN_IN_MS = 20_000;
 const RESUME_AFTER_MS = 1500;
 /** Somebody who has clicked waits for it. */
 const LONGEST_SEARCH_MS = 5000;
+const LONGEST_RENEWAL_MS = 2000;
 
 export interface CloudSignInOptions {
   desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'on' | 'paths' | 'platform' | 'windows'>;
@@ -97,6 +98,7 @@ export function createCloudSignIn({
     !runtime.currentSessionLapse()?.retrying &&
     (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath)));
 
+  const renewForUse = () => Promise.race([runtime.renewForUse(), delay(LONGEST_RENEWAL_MS, undefined, { ref: false })]);
   const api = createPlatformApiClient({
     ask: createCloudRequests({
       ...connection,
@@ -105,6 +107,7 @@ export function createCloudSignIn({
     }),
     getJwt: runtime.getCurrentJwt,
     isSignedOut,
+    renewForUse,
     env,
     log: (line) => console.log(line),
   });
@@ -120,7 +123,8 @@ export function createCloudSignIn({
     isSignedOut,
     /** Just after the start nobody has looked yet for the sign-in of the last run. */
     async findSession(): Promise<void> {
-      if (runtime.getCurrentJwt() !== null || runtime.currentSessionLapse() !== null) return;
+      if (runtime.getCurrentJwt() !== null) return;
+      if (runtime.currentSessionLapse() !== null) return renewForUse();
       await Promise.race([runtime.bootstrapSession(), delay(LONGEST_SEARCH_MS, undefined, { ref: false })]);
     },
     registerChannels(channels: Channels): void {

@@ -3,7 +3,7 @@ import type { CloudAnswer, CloudRequest } from './cloudRequests.ts';
 import { createPlatformApiClient } from './platformApiClient.ts';
 
 /** A status with its body, or how the line broke. */
-export type FakeAnswer = { status: number; body?: unknown; retryAfter?: string } | string;
+export type FakeAnswer = { status: number; body?: unknown; retryAfter?: string; isForeign?: true } | string;
 
 /** By the beginning of "GET /api/v1/…"; the longest that fits counts. */
 export type FakeRoutes = Record<string, FakeAnswer | ((request: CloudRequest) => FakeAnswer)>;
@@ -25,9 +25,10 @@ export function createFakeCloud(routes: FakeRoutes) {
     const found = route === undefined ? { status: 404 } : routes[route]!;
     const answer = typeof found === 'function' ? found(request) : found;
     if (typeof answer === 'string') return { isAnswered: false, cause: answer };
-    const { status, body, retryAfter } = answer;
+    const { status, body, retryAfter, isForeign } = answer;
     const headers = new Headers(retryAfter === undefined ? {} : { 'retry-after': retryAfter });
-    return { isAnswered: true, status, headers, body, ...(body === undefined && { fault: 'bad_response' }) };
+    const fault = { fault: 'bad_response', ...(isForeign && { isForeign }) };
+    return { isAnswered: true, status, headers, body, ...(body === undefined && fault) };
   }
 
   const api = createPlatformApiClient({

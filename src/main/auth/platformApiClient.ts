@@ -12,7 +12,7 @@ export type PlatformGetResult =
   | { ok: false; reason: string; retryAfterSeconds?: number | null };
 
 export type PlatformPostRaw =
-  | { ok: true; status: number; body: unknown; retryAfterSeconds: number | null }
+  | { ok: true; status: number; body: unknown; retryAfterSeconds: number | null; isForeign?: true }
   | { ok: false; reason: string };
 
 /** There is a sign-in, which can't be used before the cloud has renewed it. */
@@ -26,18 +26,21 @@ export interface PlatformApiPorts {
   getJwt(): string | null;
   /** For good. An outage is none. */
   isSignedOut(): boolean;
+  /** Tries to end an outage of the session, and takes no longer than somebody would wait. */
+  renewForUse?(): Promise<void>;
   env: Record<string, unknown>;
   log(line: string): void;
 }
 
 export type PlatformApiClient = ReturnType<typeof createPlatformApiClient>;
 
-export function createPlatformApiClient({ ask, getJwt, isSignedOut, env, log }: PlatformApiPorts) {
+export function createPlatformApiClient({ ask, getJwt, isSignedOut, renewForUse, env, log }: PlatformApiPorts) {
   async function send(request: CloudRequest, verb: string = request.method) {
     const note = (outcome: string) => {
       // Read each time: it may be switched on while the program runs.
       if (env['TAVREN_DEBUG_PLATFORM_API'] === '1') log(`[platform-import] ${verb} ${request.path} → ${outcome}`);
     };
+    if (!getJwt() && !isSignedOut()) await renewForUse?.();
     const jwt = getJwt();
     if (!jwt) {
       note('no_jwt (session not armed)');
@@ -53,12 +56,12 @@ export function createPlatformApiClient({ ask, getJwt, isSignedOut, env, log }: 
   async function read(request: CloudRequest, { mayBeEmpty = false } = {}): Promise<PlatformGetResult> {
     const sent = await send(request);
     if (!sent.ok) return sent;
-    const { status, body, fault } = sent.answer;
+    const { status, body, fault, isForeign } = sent.answer;
     if (!isSuccess(status)) {
       return { ok: false, reason: `http_${status}`, retryAfterSeconds: sent.retryAfterSeconds };
     }
     if (fault === undefined) return { ok: true, data: unwrapData(body) };
-    return mayBeEmpty ? { ok: true, data: {} } : { ok: false, reason: fault };
+    return mayBeEmpty && !isForeign ? { ok: true, data: {} } : { ok: false, reason: fault };
   }
 
   const withBody = (body?: object) => (body ? { body } : {});
@@ -71,8 +74,9 @@ export function createPlatformApiClient({ ask, getJwt, isSignedOut, env, log }: 
     async postRaw(path: string, body?: object): Promise<PlatformPostRaw> {
       const sent = await send({ method: 'POST', path, ...withBody(body) }, 'POSTraw');
       if (!sent.ok) return sent;
-      const { status, body: received = null } = sent.answer;
-      return { ok: true, status, body: received, retryAfterSeconds: sent.retryAfterSeconds };
+      const { status, body: received = null, isForeign } = sent.answer;
+      const { retryAfterSeconds } = sent;
+      return { ok: true, status, body: received, retryAfterSeconds, ...(isForeign && { isForeign }) };
     },
   };
 }

@@ -131,8 +131,32 @@ test('an outage is retried without end and is no sign-out; the token goes when i
   cloud.refresh = refresh;
   runtime.wake();
   await pass(0);
-  assert.deepEqual(pushes(), [lapsed('device', 'renewal_unreachable', true), null]);
+  // Each time, for pages tell when it was last tried.
+  assert.deepEqual(pushes(), [...Array(9).fill(lapsed('device', 'renewal_unreachable', true)), null]);
   assert.deepEqual([runtime.getCurrentJwt() !== null, waiting()], [true, [14 * MINUTE]]);
+});
+
+test('whoever needs the cloud in an outage has it tried at once, but not by each question', async () => {
+  const { link, cloud, pass, asked, api, runtime } = await open();
+  await link();
+  const { refresh } = cloud;
+  cloud.refresh = OFFLINE;
+  await pass(30 * MINUTE);
+  asked.length = 0;
+  const refused = { ok: false, reason: 'network:sign-in' };
+  const ask = () => Promise.all([api.get('/api/v1/x'), api.get('/api/v1/y')]);
+  assert.deepEqual(
+    [await ask(), await ask()],
+    [
+      [refused, refused],
+      [refused, refused],
+    ],
+  );
+  assert.equal(asked.length, 1);
+  cloud.refresh = refresh;
+  await pass(10_000);
+  await ask();
+  assert.ok(runtime.getCurrentJwt());
 });
 
 test('a grant that is revoked ends the sign-in', async () => {

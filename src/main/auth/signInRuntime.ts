@@ -39,6 +39,8 @@ type Arming = { ok: true } | { ok: false; reason: string; isRejected: boolean };
 
 /** A token that ends while a request is on its way is no use. */
 const DROPPED_BEFORE_EXPIRY_MS = 5000;
+/** Between two attempts, however many ask for the cloud. */
+const SHORTEST_PAUSE_MS = 10_000;
 
 export type AuthIpcRuntime = ReturnType<typeof createSignInRuntime>;
 
@@ -49,7 +51,8 @@ export function createSignInRuntime(ports: SignInPorts) {
   let jwt: string | null = null;
   let lapse: TavrenSessionLapse | null = null;
   /** The one thing that is to happen next: a renewal, another try, or the end. */
-  let next: { timer: unknown; dueMs: number; isRetry: boolean; run: () => void } | null = null;
+  let next: { timer: unknown; sinceMs: number; dueMs: number; isRetry: boolean; run: () => void } | null = null;
+  let renewing: Promise<void> | undefined;
   /** Grows with each sign-in and sign-out of the user's. What began before one has no say after it. */
   let turn = 0;
   let signOuts = 0;
@@ -72,9 +75,10 @@ export function createSignInRuntime(ports: SignInPorts) {
   function setLapse(value: TavrenSessionLapse | null): void {
     const isSame =
       value?.rail === lapse?.rail && value?.reason === lapse?.reason && value?.retrying === lapse?.retrying;
-    if (isSame) return;
+    // Pages tell when it was last tried.
+    if (isSame && !value?.retrying) return;
     lapse = value;
-    if (value)
+    if (value && !isSame)
       console.warn(`[tavren-mail][sign-in] ${value.rail}: ${value.reason}${value.retrying ? ', retrying' : ''}`);
     ports.pushLapse(value);
   }
@@ -90,7 +94,7 @@ export function createSignInRuntime(ports: SignInPorts) {
       clearNext();
       void act();
     };
-    next = { timer: clock.setTimer(run, delayMs), dueMs: now() + delayMs, isRetry, run };
+    next = { timer: clock.setTimer(run, delayMs), sinceMs: now(), dueMs: now() + delayMs, isRetry, run };
   }
 
   async function arm(token: string, mine: number): Promise<Arming> {
@@ -197,7 +201,8 @@ export function createSignInRuntime(ports: SignInPorts) {
     schedule(renewalRetryDelaySeconds(attempt) * 1000, () => runRenewal(rail, attempt + 1), { isRetry: true });
   }
 
-  const runRenewal = async (rail: Rail, attempt = 1): Promise<void> => settle(rail, await renew(rail), attempt);
+  const runRenewal = (rail: Rail, attempt = 1): Promise<void> =>
+    (renewing = renew(rail).then((renewal) => settle(rail, renewal, attempt)));
 
   /** From here on the stored session is another one, and nothing that the former one began may touch it. */
   function beginTurn(): number {
@@ -269,6 +274,11 @@ export function createSignInRuntime(ports: SignInPorts) {
         // A keychain that was locked at the start may be open now, and what it kept looked like nothing then.
         void bootstrapSession();
       }
+    },
+    /** Somebody needs the cloud, and an outage may be over: that is no time to wait for the next attempt. */
+    async renewForUse(): Promise<void> {
+      if (next?.isRetry && now() - next.sinceMs >= SHORTEST_PAUSE_MS) next.run();
+      await renewing;
     },
     dispose(): Promise<void> {
       isDisposed = true;

@@ -44,6 +44,16 @@ const success = (providerMessageId: string | null, idempotentReplay = false) => 
 const cases: [what: string, answers: FakeAnswer[], expected: object][] = [
   ['sent at once', [SENT], success('gmail-abc')],
   ['sent, with an answer that nobody can read', [{ status: 202 }], success(null)],
+  [
+    'a page for people in its place',
+    [{ status: 200, isForeign: true }],
+    refused('post_transport_uncertain:bad_response', 'unanswered_may_have_sent'),
+  ],
+  [
+    'such a page after the token',
+    [ASKS, { status: 200, isForeign: true }],
+    refused('post_transport_uncertain:bad_response', 'confirm_leg'),
+  ],
   ['sent after its token', [ASKS, SENT], success('gmail-abc')],
   [
     'sent before, with a wrapped token',

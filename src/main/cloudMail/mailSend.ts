@@ -70,6 +70,7 @@ export function createMailSend(api: Pick<PlatformApiClient, 'postRaw'>): Platfor
         : failed('first_post_unanswered', first.reason);
     }
     if (isSuccess(first.status)) {
+      if (first.isForeign) return uncertain('unanswered_may_have_sent', 'bad_response');
       sendsUnasked = true;
       return mapSendSuccess(first.body);
     }
@@ -86,7 +87,9 @@ export function createMailSend(api: Pick<PlatformApiClient, 'postRaw'>): Platfor
         ? failed('confirm_leg', second.reason)
         : uncertain('confirm_leg', second.reason);
     }
-    if (isSuccess(second.status)) return mapSendSuccess(second.body);
+    if (isSuccess(second.status)) {
+      return second.isForeign ? uncertain('confirm_leg', 'bad_response') : mapSendSuccess(second.body);
+    }
     return second.status >= 500
       ? uncertain('confirm_leg', `http_${second.status}`)
       : failed('confirm_leg', reasonForSendStatus(second.status), second.retryAfterSeconds);

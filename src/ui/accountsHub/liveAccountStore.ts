@@ -54,6 +54,10 @@ export const SIGN_INS = {
   lost: 'The stored sign-ins can’t be read any more, as happens when the system’s keychain was reset.',
 };
 
+/** How the main process begins, before a code. */
+const NOT_FROM_CLOUD = 'platform inventory unavailable';
+const CLOUD_AWAY = 'The Tavren cloud, which lists them, can’t be reached at the moment.';
+
 const RETRY_DELAYS_MS = [250, 500, 1000, 2000, 4000];
 
 /** The main process adds these to its list alone, so that an event of the engine must not take them away. */
@@ -123,7 +127,8 @@ export function createLiveAccountStore(
     try {
       answer = await bridge.list();
     } catch (error) {
-      return { message: shownFailure(error, 'the list of accounts did not arrive'), isPassing: true };
+      const words = shownFailure(error, 'the list of accounts did not arrive');
+      return { message: words.startsWith(NOT_FROM_CLOUD) ? CLOUD_AWAY : words, isPassing: true };
     } finally {
       pending.delete(meanwhile);
     }
