@@ -14,6 +14,7 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
+import { canMoveHere } from '../accounts/reconsent.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
@@ -112,12 +113,16 @@ const problemHints = (draft: ComposerDraft): [SendProblem, string][] => [
 function hintOf(
   blocker: SendBlocker | null,
   { draft, accountId }: ComposerState,
-  isKnown: boolean,
+  account: AccountSummary | undefined,
   health: AccountStatuses,
 ): string | null {
   switch (blocker?.kind) {
     case 'sender':
-      return fromSendabilityHint(blocker.reason, { accountKnown: isKnown, healthKind: health.get(accountId)?.kind });
+      return fromSendabilityHint(blocker.reason, {
+        accountKnown: account !== undefined,
+        healthKind: health.get(accountId)?.kind,
+        staysInCloud: account && !canMoveHere(account),
+      });
     case 'crowd':
       return `Up to ${MOST_RECIPIENTS} recipients fit in each of To, Cc and Bcc`;
     case 'coming':
@@ -154,10 +159,11 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const blocker = session.blocker();
   const isCloud = isPlatformShapedAccountId(accountId);
   const isReadOnly = isCloud && blocker?.kind === 'sender';
-  const isKnown = accounts.some((account) => account.accountId === accountId);
+  const account = accounts.find((one) => one.accountId === accountId);
+  const isKnown = account !== undefined;
   const { probed, signedIn } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
   const isSignedOut = probed && !signedIn;
-  const hint = isReadOnly && !isKnown ? unlinkedMailboxHint(isSignedOut) : hintOf(blocker, state, isKnown, statuses);
+  const hint = isReadOnly && !isKnown ? unlinkedMailboxHint(isSignedOut) : hintOf(blocker, state, account, statuses);
   /** Asked for by a key, and no answer any more once something else is in the way, or nothing. */
   const [explained, setExplained] = useState<string | null>(null);
   const isExplained = hint !== null && explained === hint;
