@@ -110,15 +110,24 @@ async function untilHere(...addresses: string[]): Promise<void> {
   }
 }
 
-async function linkInBrowser(address: string): Promise<void> {
-  providers.google.identity.behaviour.whoSignsIn = address;
+/** At Google in the browser. At Proton the user forwards the mail to an address that the window shows. */
+async function link(address: string, receiveAll: () => Promise<void>): Promise<void> {
   await chooseInAccountMenu('Add account');
-  await application.goTo('Google Workspace / Gmail');
-  await application.press('Enter');
-  await application.goTo('Other options');
-  await application.press('Enter');
-  await application.goTo('Connect through Tavren');
-  await application.press('Enter');
+  if (isProton(address)) {
+    await application.goTo('Proton Mail');
+    await application.press('Enter');
+    await application.untilShown('ann-7f3k@in.tavren.example');
+    await receiveAll();
+  } else {
+    await receiveAll();
+    providers.google.identity.behaviour.whoSignsIn = address;
+    await application.goTo('Google Workspace / Gmail');
+    await application.press('Enter');
+    await application.goTo('Other options');
+    await application.press('Enter');
+    await application.goTo('Connect through Tavren');
+    await application.press('Enter');
+  }
   await until(`${address} is linked`, () => mailboxOf(address));
   await application.goTo('Done');
   await application.press('Enter');
@@ -156,13 +165,14 @@ const cases = [
 ];
 for (const { where, addresses, isRailOn } of cases) {
   test(`mailboxes are linked in the browser, read, searched, sorted and answered with files, ${where}`, async () => {
-    for (const address of addresses) {
-      await receive(address, `Boats ${address}`, 'rowing');
-      await receive(address, `Tides ${address}`);
-      await receive(address, `Boats ${address}`, 'sailing', 'rowing');
-    }
     await signIn(isRailOn);
-    for (const address of addresses) if (!isProton(address)) await linkInBrowser(address);
+    for (const address of addresses) {
+      await link(address, async () => {
+        await receive(address, `Boats ${address}`, 'rowing');
+        await receive(address, `Tides ${address}`);
+        await receive(address, `Boats ${address}`, 'sailing', 'rowing');
+      });
+    }
     const all = addresses.flatMap((address) => [`Boats ${address}`, `Tides ${address}`]);
     await untilListed(...all);
     if (isRailOn) await untilHere(...addresses.filter((address) => !isProton(address)));

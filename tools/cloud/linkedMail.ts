@@ -125,10 +125,10 @@ export function createLinkedMail() {
   return {
     /** Once its grant has ended, as it was before. */
     read: (mailbox: LinkedMailbox) =>
-      withMail(mailbox, (client) => read(mailbox, client)).catch((error: unknown) => {
-        if (error instanceof NoMail) return lastSeen.get(mailbox) ?? [];
-        throw error;
-      }),
+      unlessGone(
+        withMail(mailbox, (client) => read(mailbox, client)),
+        () => lastSeen.get(mailbox) ?? [],
+      ),
 
     /** Those in whose text or header the words stand. */
     search: (mailbox: LinkedMailbox, words: string) =>
@@ -143,14 +143,14 @@ export function createLinkedMail() {
         return ({ copies }: CloudMessage) => copies.some((copy) => found.has(copyKey(copy)));
       }),
 
-    /** Their texts and files by their ids, all of one mailbox. What has just been moved is left out. */
+    /** Their texts and files by their ids, all of one mailbox. What has just been moved is left out, and what the cloud had not read in time. */
     async open(messages: CloudMessage[]): Promise<ReadonlyMap<number, Email>> {
       const unknown = Map.groupBy(
         messages.filter(({ id }) => !contents.has(id)),
         ({ copies }) => copies[0]!.path,
       );
       if (unknown.size > 0) {
-        await withMail(messages[0]!.mailbox, async (client) => {
+        const opening = withMail(messages[0]!.mailbox, async (client) => {
           for (const [path, wanted] of unknown) {
             const lock = await client.getMailboxLock(path, { readOnly: true });
             const byUid = new Map(wanted.map(({ id, copies }) => [copies[0]!.uid, id]));
@@ -160,11 +160,18 @@ export function createLinkedMail() {
             lock.release();
           }
         });
+        await unlessGone(opening, () => {});
       }
       return contents;
     },
   };
 }
+
+const unlessGone = <T>(work: Promise<T>, otherwise: () => T): Promise<T> =>
+  work.catch((error: unknown) => {
+    if (error instanceof NoMail) return otherwise();
+    throw error;
+  });
 
 export const externalIdOf = (messageId: string) => createHash('sha256').update(messageId).digest('hex').slice(0, 16);
 const copyKey = ({ path, uid }: { path: string; uid: number }) => `${uid} ${path}`;

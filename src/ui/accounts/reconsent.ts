@@ -58,6 +58,10 @@ export function resolveReconsentProvider({
   return isOAuthProvider(oauthProvider) ? oauthProvider : null;
 }
 
+/** Whether a mailbox in the cloud can be moved onto this device, which has to sign in there by itself. */
+export const canMoveHere = (account: Pick<ReconsentAccount, 'email' | 'oauthProvider'>): boolean =>
+  resolveReconsentProvider(account) !== null;
+
 export async function beginAccountReconsent(
   account: ReconsentAccount,
   bridge: ReconsentBridge = getBridge().accounts,

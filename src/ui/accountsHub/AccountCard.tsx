@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
+import { canMoveHere } from '../accounts/reconsent.ts';
 import { runningImports } from '../accounts/runningImports.ts';
 import { type AccountHealth, AccountStatusLine, formatSyncLine } from '../accountStatus/accountStatus.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -106,7 +107,7 @@ export function AccountCard(props: AccountCardProps) {
             </Button>
           )}
           {/* Signing in again stands below then, and does the same. */}
-          {onEditAccount && health?.kind !== 'auth_expired' && !isRemoving && (
+          {onEditAccount && health?.kind !== 'auth_expired' && !isRemoving && (isLocal || canMoveHere(account)) && (
             <AccountEditButton {...account} onEdit={onEditAccount} onSwitched={(id) => void selectSwitched(id)} />
           )}
         </div>

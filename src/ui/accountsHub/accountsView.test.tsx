@@ -69,6 +69,13 @@ test('only a mailbox of this device can be removed, after a question', async () 
   assert.deepEqual(removed, []);
 });
 
+test('a mailbox in the cloud is offered a switch only where this device could sign in for it', async () => {
+  const forwarded = rowOf('Forwarded', { account_id: 'platform:8', source: 'platform', email: 'ann@proton.me' });
+  await open({ accounts: [CLOUD, forwarded] });
+  const switches = screen.getAllByRole('button', { name: /on-device/ }).map((one) => one.ariaLabel);
+  assert.deepEqual(switches, ['Switch Cloud to on-device']);
+});
+
 test('a grant that stays at Microsoft is told of, and none is guessed from an address', async () => {
   const { removed } = await open();
   for (const [name, pages] of [

@@ -104,6 +104,25 @@ test('an address is judged when its field is left, and the one that is none is n
   assert.deepEqual([hint(), button('Review & Send').disabled], ['“mat” is no e-mail address', true]);
 });
 
+test('a key that can’t send says why once, and no longer than it is so', async () => {
+  await open(mailto([]));
+  const send = () => fireEvent.keyDown(button('Attach a file'), { key: 'Enter', ctrlKey: true });
+  const why = hint()!;
+  const said = () => composer().textContent.split(why).length - 1;
+  send();
+  assert.deepEqual([said(), hint()], [1, undefined]);
+  type('To', 'bo@x.example');
+  act(() => screen.getByRole<HTMLInputElement>('textbox', { name: 'Subject' }).focus());
+  assert.equal(said(), 0);
+});
+
+test('a letter whose mailbox in the cloud is gone asks for no permission there', async () => {
+  await open(mailto(['bo@x.example']));
+  act(() => desk.snapshot().unfolded!.session.chooseSender('platform:7', 'ann@cloud.example'));
+  assert.match(hint()!, /no longer connected via Tavren/);
+  assert.equal(screen.queryByRole('button', { name: /Reconnect/ }), null);
+});
+
 test('a letter without To and subject leaves only after both were waived, and then closes with its outcome', async () => {
   await open(mailto([], ''));
   await press('Bcc');

@@ -14,6 +14,7 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
+import { canMoveHere } from '../accounts/reconsent.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
@@ -21,6 +22,8 @@ import { registerDropZone } from '../dropGuard.ts';
 import { claimFocus, moveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
+import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
+import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { readTemplates } from './templatesModel.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import { readUndoSendDelayMs, writeAccountComposeFormat } from './composePrefs.ts';
@@ -30,7 +33,7 @@ import { FileShelf } from './FileShelf.tsx';
 import { restText, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { sendableAttachments, type SendProblem } from './model/readiness.ts';
 import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
-import { fromSendabilityHint } from './model/sendingMailbox.ts';
+import { fromSendabilityHint, unlinkedMailboxHint } from './model/sendingMailbox.ts';
 import { RecipientField } from './recipients/RecipientField.tsx';
 import { SendProgress } from './SendProgress.tsx';
 import { SenderRow } from './SenderRow.tsx';
@@ -110,12 +113,16 @@ const problemHints = (draft: ComposerDraft): [SendProblem, string][] => [
 function hintOf(
   blocker: SendBlocker | null,
   { draft, accountId }: ComposerState,
-  isKnown: boolean,
+  account: AccountSummary | undefined,
   health: AccountStatuses,
 ): string | null {
   switch (blocker?.kind) {
     case 'sender':
-      return fromSendabilityHint(blocker.reason, { accountKnown: isKnown, healthKind: health.get(accountId)?.kind });
+      return fromSendabilityHint(blocker.reason, {
+        accountKnown: account !== undefined,
+        healthKind: health.get(accountId)?.kind,
+        staysInCloud: account && !canMoveHere(account),
+      });
     case 'crowd':
       return `Up to ${MOST_RECIPIENTS} recipients fit in each of To, Cc and Bcc`;
     case 'coming':
@@ -152,8 +159,14 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const blocker = session.blocker();
   const isCloud = isPlatformShapedAccountId(accountId);
   const isReadOnly = isCloud && blocker?.kind === 'sender';
-  const isKnown = accounts.some((account) => account.accountId === accountId);
-  const hint = hintOf(blocker, state, isKnown, statuses);
+  const account = accounts.find((one) => one.accountId === accountId);
+  const isKnown = account !== undefined;
+  const { probed, signedIn } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
+  const isSignedOut = probed && !signedIn;
+  const hint = isReadOnly && !isKnown ? unlinkedMailboxHint(isSignedOut) : hintOf(blocker, state, account, statuses);
+  /** Asked for by a key, and no answer any more once something else is in the way, or nothing. */
+  const [explained, setExplained] = useState<string | null>(null);
+  const isExplained = hint !== null && explained === hint;
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
   const isOnlyWaivable =
     waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
@@ -182,10 +195,15 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || blocker === null) return;
     event.preventDefault();
     event.stopPropagation();
-    if (hint) session.say(hint.replace(/\.?$/, '.'));
+    setExplained(hint);
   };
 
   const goToText = () => moveFocus(sectionRef.current?.querySelector<HTMLElement>(TEXT));
+  /** The button is gone once its user is back. */
+  const signIn = () => {
+    goToText();
+    void signInToTavren();
+  };
   const goOnToText = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -342,7 +360,17 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
             )}
           </p>
         )}
-        {isReadOnly && <SendPermission key={accountId} accountId={accountId} hint={hint} />}
+        {isReadOnly && isKnown && <SendPermission key={accountId} accountId={accountId} hint={hint} />}
+        {isReadOnly && !isKnown && (
+          <p className="composer-note composer-note--ask" role="status">
+            <span id="composer-hint">{hint}</span>
+            {isSignedOut && desk.canFold && (
+              <Button size="small" onClick={signIn}>
+                Sign in to Tavren
+              </Button>
+            )}
+          </p>
+        )}
         <SendProgress
           progress={progress}
           sending={sending}
@@ -363,9 +391,14 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
             {notice}
           </p>
         )}
+        {isExplained && !isReadOnly && (
+          <p className="composer-note" role="status">
+            {hint.replace(/\.?$/, '.')}
+          </p>
+        )}
         <ComposerFooter
           isPlain={isPlain}
-          hint={isReadOnly ? null : hint}
+          hint={isReadOnly || isExplained ? null : hint}
           canSend={blocker === null && !isDisabled}
           isDisabled={isDisabled}
           laterProblem={isCloud ? NO_LATER_IN_CLOUD : undefined}

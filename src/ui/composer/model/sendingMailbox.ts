@@ -74,6 +74,8 @@ export interface FromContext {
   /** False when the account is not among the connected ones at all. */
   accountKnown?: boolean;
   healthKind?: AccountHealthKind | undefined;
+  /** Of a mailbox in the cloud that can't be switched to this device. */
+  staysInCloud?: boolean | undefined;
 }
 
 const CAUSES: Partial<Record<AccountHealthKind, string>> = {
@@ -87,9 +89,13 @@ const CAUSES: Partial<Record<AccountHealthKind, string>> = {
 };
 
 /** Names the cause where it is known, and never guesses one. */
-export function fromSendabilityHint(reason: string, { accountKnown, healthKind }: FromContext = {}): string {
+export function fromSendabilityHint(
+  reason: string,
+  { accountKnown, healthKind, staysInCloud }: FromContext = {},
+): string {
   if (reason === 'read_only_account') {
-    return 'This mailbox is read-only (connected via Tavren) — it is read through the Tavren cloud. Switch it to on-device in Settings › Accounts to send.';
+    const why = 'This mailbox is read-only (connected via Tavren) — it is read through the Tavren cloud.';
+    return staysInCloud ? why : `${why} Switch it to on-device in Settings › Accounts to send.`;
   }
   if (reason !== 'no_send_identity') return 'This mailbox can’t send.';
   if (accountKnown === false) {
@@ -100,6 +106,12 @@ export function fromSendabilityHint(reason: string, { accountKnown, healthKind }
     'This mailbox has no send identity yet — open Settings → Accounts and check the account is connected.'
   );
 }
+
+/** For a mailbox in the cloud that is not listed any more. */
+export const unlinkedMailboxHint = (isSignedOut: boolean): string =>
+  isSignedOut
+    ? 'This mailbox sends via Tavren, where you’re signed out.'
+    : 'This mailbox is no longer connected via Tavren. Connect it again, or choose another one to send from.';
 
 export type FromDisplay = { kind: 'identity'; address: string } | { kind: 'unresolved'; message: string };
 

@@ -20,7 +20,7 @@ import {
   type ReadFailureKind,
 } from '../accountLoad.ts';
 import { isMergedRoleItem, type MergedFolderRead } from '../folders/folderModel.ts';
-import { platformFoldersNotOnDevice } from '../folders/unifiedFolders.ts';
+import { whyNoFolders } from '../folders/unifiedFolders.ts';
 import type { ListScopeSelection } from '../listScope.ts';
 import { demonstrationHeaders, isInDemonstrationBrief } from './demonstrationMail.ts';
 import { publishPlatformInbox } from './inboxPager.ts';
@@ -181,7 +181,7 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
     status: isDemonstration ? 'loaded' : aggregateLoadStatus(Object.keys(statusByAccount), statusByAccount),
     statusByAccount,
     failureKindByAccount: cloud.failureKindByAccount,
-    notice: isMissing ? platformFoldersNotOnDevice() : null,
+    notice: isMissing ? whyNoFolders(wanted[0]!.accountIds[0]!) : null,
     total: useThreadCount(cloud.active ? null : countedScope(scopes), query, headers, reloadNonce),
     hasMore: stored.hasMore || hasMoreInCloud,
     ends: cloud.active ? undefined : stored.ends,

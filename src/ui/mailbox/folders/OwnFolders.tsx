@@ -5,7 +5,7 @@ import type { AccountFolderSource, FolderTrees, UnifiedFolders } from './folderM
 import { FolderRows, type FolderRowsProps } from './FolderRows.tsx';
 import type { SidebarAccountMetas } from './sidebarMeta.ts';
 import { formatSidebarCount } from './sidebarViews.ts';
-import { platformFoldersNotOnDevice } from './unifiedFolders.ts';
+import { staysInCloud, whyNoFolders } from './unifiedFolders.ts';
 
 export interface OwnFoldersProps extends Omit<FolderRowsProps, 'items' | 'isMain' | 'areLabels'> {
   rowKey: string;
@@ -52,11 +52,13 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
                 {failed && (
                   <div className="folder-note" role="note">
                     {isPlatformAccountId(accountId) && items.length === 0
-                      ? platformFoldersNotOnDevice()
+                      ? whyNoFolders(accountId)
                       : 'Folders couldn’t be read'}
-                    <button type="button" className="text-button" onClick={() => trees.refresh(accountId)}>
-                      Reload folders
-                    </button>
+                    {!(isPlatformAccountId(accountId) && staysInCloud(accountId)) && (
+                      <button type="button" className="text-button" onClick={() => trees.refresh(accountId)}>
+                        Reload folders
+                      </button>
+                    )}
                   </div>
                 )}
                 {section && (

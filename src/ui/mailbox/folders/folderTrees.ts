@@ -13,7 +13,7 @@ import { isPlatformAccountId, type AccountLoadStatus } from '../accountLoad.ts';
 import { accountIdsOf, isAboutOneOf, keyOfAccountIds } from './accountSet.ts';
 import type { FolderTrees } from './folderModel.ts';
 import { keepEqual } from './keepEqual.ts';
-import { platformFoldersNotOnDevice } from './unifiedFolders.ts';
+import { whyNoFolders } from './unifiedFolders.ts';
 
 /** The engine's events come in bursts; a read in each pause between them is enough. */
 export const FOLDER_TREE_REFRESH_DEBOUNCE_MS = 250;
@@ -146,5 +146,5 @@ export function useFolderTree(accountId: AccountId): FolderTree {
   const status = statusByAccount[accountId] ?? 'idle';
   const items = byAccount[accountId] ?? NO_FOLDERS;
   const isElsewhere = status === 'error' && items.length === 0 && isPlatformAccountId(accountId);
-  return { items, status, notice: isElsewhere ? platformFoldersNotOnDevice() : null };
+  return { items, status, notice: isElsewhere ? whyNoFolders(accountId) : null };
 }

@@ -2,6 +2,8 @@
 import { WELL_KNOWN, type FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { areGoogleLabels } from '../../../engine/mail.ts';
+import { canMoveHere } from '../../accounts/reconsent.ts';
+import { knownAccount } from '../../accountsHub/accountsHub.ts';
 import { deviceNoun } from '../../deviceNoun.ts';
 import type {
   AccountDot,
@@ -21,6 +23,16 @@ export const systemRoleLabel = (role: string): string => WELL_KNOWN.get(role) ??
 
 export const platformFoldersNotOnDevice = (): string =>
   `Folders for this mailbox aren't on ${deviceNoun()} yet — switch it to on-device in Settings › Accounts`;
+
+/** Some mailboxes can never be switched. */
+export const staysInCloud = (accountId: AccountId): boolean => {
+  const account = knownAccount(accountId);
+  return account !== undefined && !canMoveHere(account);
+};
+
+/** Why a mailbox in the cloud has none. */
+export const whyNoFolders = (accountId: AccountId): string =>
+  staysInCloud(accountId) ? 'The Tavren cloud shows only the Inbox of this mailbox' : platformFoldersNotOnDevice();
 
 const GMAIL_SYSTEM_LABELS = new Set(['INBOX', 'SENT', 'DRAFT', 'ARCHIVE', 'ALL', 'SPAM', 'TRASH']);
 
