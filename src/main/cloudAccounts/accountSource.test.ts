@@ -52,6 +52,11 @@ const lists: [what: string, answer: FakeAnswer, expected: object][] = [
   ['a busy cloud', { status: 503, body: {} }, { ok: false, reason: 'http', detail: 'http_503' }],
   ['a broken line', 'timeout', { ok: false, reason: 'network', detail: 'network:timeout' }],
   ['what is no list', ok({ items: 'none' }), { ok: false, reason: 'bad_response', detail: 'bad_response' }],
+  [
+    'more than anybody has linked',
+    ok({ items: Array(201).fill({ id: 7, provider: 'google', account_email: 'ann@mail.example' }) }),
+    { ok: false, reason: 'bad_response', detail: 'bad_response' },
+  ],
   ['what is no JSON', { status: 200 }, { ok: false, reason: 'bad_response', detail: 'bad_response' }],
 ];
 

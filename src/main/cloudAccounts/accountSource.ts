@@ -38,6 +38,8 @@ const PROVIDER_ROW = z.object({
   /** Of a cloud that does not know the one above. */
   capabilities: z.unknown().optional(),
 });
+/** Nobody has as many. Each would be listed and read, for a fault of the cloud. */
+const MOST_ROWS = 200;
 const PROVIDER_ROWS = listOf(PROVIDER_ROW);
 
 /** Whatever the user has linked, also what holds no mail. */
@@ -50,7 +52,9 @@ export async function readProviderRows(
   const answer = await api.get(PROVIDERS_PATH);
   if (!answer.ok) return answer;
   const { items } = fieldsOf(answer.data);
-  return Array.isArray(items) ? { ok: true, rows: PROVIDER_ROWS.parse(items) } : { ok: false, reason: 'bad_response' };
+  return Array.isArray(items) && items.length <= MOST_ROWS
+    ? { ok: true, rows: PROVIDER_ROWS.parse(items) }
+    : { ok: false, reason: 'bad_response' };
 }
 
 const CHANNEL_TYPES: Partial<Record<string, string>> = { google: 'gmail', m365: 'email', proton: 'proton' };

@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import type { PlatformThreadPage } from '../../../../bridge/cloud.ts';
 import { exampleHeader } from '../../../data/search/exampleHeader.ts';
 import { inboxNews } from './inboxNews.ts';
-import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest } from './platformInbox.ts';
+import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest, type RecentReads } from './platformInbox.ts';
 
 const CLOUD = 'platform:7';
 
@@ -110,6 +110,26 @@ test('whoever comes back to an Inbox sees it at once, and a search begins with w
   await search.refresh();
   assert.equal(search.rows(), 'old');
   assert.equal(open(() => ({}), known).rows(), 'b a');
+});
+
+test('a mailbox that joins the list has none of the others read again', async () => {
+  const asked: string[] = [];
+  const ports = {
+    async listThreads({ accountId }: PlatformPageRequest) {
+      asked.push(accountId);
+      return { headers: [mail(accountId, 1)] };
+    },
+    reportResult() {},
+  };
+  const [known, recent]: [KnownInboxes, RecentReads] = [new Map(), new Map()];
+  const ids = ['platform:1', 'platform:2', 'platform:3'];
+  const lists = ids.map((_, index) => createPlatformInbox(ports, ids.slice(0, index + 1), '', known, recent));
+  for (const list of lists) list.begin();
+  await new Promise((done) => setTimeout(done));
+  const listed = Object.values(lists[2]!.snapshot().mailboxes).map(({ headers }) => headers[0]?.thread_id);
+  assert.deepEqual([asked, listed], [ids, ids]);
+  lists[2]!.refresh();
+  assert.equal(asked.length, 6);
 });
 
 test('what was archived further down than a new first page reaches leaves the list as well', async () => {

@@ -80,6 +80,11 @@ const statusOf = ({ length }: readonly ThreadHeader[], hasMore: boolean): Accoun
 /** What was last read of each Inbox, for whoever comes back to it. */
 export type KnownInboxes = Map<AccountId, PlatformMailbox>;
 
+type FirstPage = Promise<Page | { failureKind: ReadFailureKind }>;
+/** First pages that are being read, or have just been. */
+export type RecentReads = Map<AccountId, FirstPage>;
+const JUST_NOW_MS = 2000;
+
 const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
 
 export function createPlatformInbox(
@@ -87,6 +92,7 @@ export function createPlatformInbox(
   accountIds: readonly AccountId[],
   searchText: string,
   known: KnownInboxes = new Map(),
+  recent: RecentReads = new Map(),
 ) {
   const search = searchText.trim();
   const atFirst = (accountId: AccountId): PlatformMailbox => {
@@ -108,7 +114,7 @@ export function createPlatformInbox(
     set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: mailbox } });
   };
 
-  async function readPage(accountId: AccountId, offset: number): Promise<Page | { failureKind: ReadFailureKind }> {
+  async function readPage(accountId: AccountId, offset: number): FirstPage {
     const limit = CLASSIC_PAGE_SIZE;
     try {
       const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
@@ -148,9 +154,18 @@ export function createPlatformInbox(
     change(accountId, withHeaders({ ...held, hasMore: true }, appendHeadersNewestFirst(page.headers, behind)));
   }
 
+  function readPageAnew(accountId: AccountId): FirstPage {
+    const page = readPage(accountId, 0);
+    if (search) return page;
+    recent.set(accountId, page);
+    const forget = () => recent.get(accountId) === page && recent.delete(accountId);
+    void page.then(() => setTimeout(forget, JUST_NOW_MS));
+    return page;
+  }
+
   /** Settles when the latest question is answered. */
-  function readFirst(accountId: AccountId): Promise<void> {
-    const reading: Promise<void> = readPage(accountId, 0).then((page) => {
+  function readFirst(accountId: AccountId, read = readPageAnew): Promise<void> {
+    const reading: Promise<void> = read(accountId).then((page) => {
       const latest = asked.get(accountId);
       if (latest !== reading) return latest;
       asked.delete(accountId);
@@ -178,6 +193,11 @@ export function createPlatformInbox(
     snapshot,
     subscribe,
     refresh,
+    /** Each mailbox that comes or goes makes another list, for which the others need not be read again. */
+    begin(): void {
+      const read = (accountId: AccountId) => (search ? undefined : recent.get(accountId)) ?? readPageAnew(accountId);
+      for (const accountId of accountIds) void readFirst(accountId, read);
+    },
     /** False where it can't be read. What is not listed here needs no reading. */
     async readAgain(accountId: AccountId): Promise<boolean> {
       if (!accountIds.includes(accountId)) return true;

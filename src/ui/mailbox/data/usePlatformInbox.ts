@@ -16,7 +16,7 @@ import { followInboxNews } from './inboxNews.ts';
 import { publishInboxPager } from './inboxPager.ts';
 import { SEARCH_AFTER_MS } from './listSearch.ts';
 import { mergeHeadersByRecency } from './mergedFeeds.ts';
-import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest } from './platformInbox.ts';
+import { createPlatformInbox, type KnownInboxes, type PlatformPageRequest, type RecentReads } from './platformInbox.ts';
 import { useReload } from './useFeeds.ts';
 
 export interface PlatformInbox {
@@ -43,14 +43,14 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
       listThreads: (request: PlatformPageRequest) => live.platformListThreads(request),
       reportResult: reportCloudAnswer,
     };
-    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search, knownTo(live)) };
+    return { accountIds, inbox: createPlatformInbox(ports, accountIds, search, ...knownTo(live)) };
   }, [key]);
   const { mailboxes, isLoadingMore } = useSyncExternalStore(inbox.subscribe, inbox.snapshot);
   const active = accountIds.length > 0;
   const { nonce, refresh } = useForegroundRefreshNonce(active);
   useEffect(() => {
     if (!active) return undefined;
-    inbox.refresh();
+    inbox.begin();
     const endings = [
       inbox.open(),
       followInboxNews(inbox),
@@ -89,11 +89,11 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   return { active, search, ...known, status, refresh, loadMore: inbox.loadMore };
 }
 
-const inboxesOf = new WeakMap<object, KnownInboxes>();
+const inboxesOf = new WeakMap<object, [KnownInboxes, RecentReads]>();
 
 /** One for each bridge, whose mailboxes they are. */
-function knownTo(live: object): KnownInboxes {
-  const known = inboxesOf.get(live) ?? new Map();
+function knownTo(live: object): [KnownInboxes, RecentReads] {
+  const known: [KnownInboxes, RecentReads] = inboxesOf.get(live) ?? [new Map(), new Map()];
   inboxesOf.set(live, known);
   return known;
 }
