@@ -185,6 +185,17 @@ test('snoozes until the chosen time', () => {
   assert.equal(takeCalls(), `snooze ${new Date(2026, 10, 12, 8).toISOString()}`);
 });
 
+test('what the mailbox would refuse says why before anything is chosen', () => {
+  const { takeCalls, openMore, menu } = show({ placesUnavailableReason: 'Only the Inbox' });
+  fireEvent.click(screen.getByRole('button', { name: 'Snooze' }));
+  assert.equal(menu(), 'Snooze');
+  openMore();
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Move to folder' }));
+  assert.equal(menu(), 'Back to more actions, Move');
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Move', description: 'Only the Inbox' }));
+  assert.equal(takeCalls(), '');
+});
+
 test('an entry whose words change while the menu is open keeps the keyboard', () => {
   const bar = (read: boolean) => (
     <ReadingToolbar
