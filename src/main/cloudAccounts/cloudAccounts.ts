@@ -147,7 +147,11 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       isExcluded,
       sessionRetrying: !session.isSignedOut(),
     });
-    if (decision.kind === 'inventory_unreadable') return warn(formatPlatformRefreshRefusal(decision));
+    if (decision.kind === 'inventory_unreadable') {
+      // Nobody tells when the cloud is back, and the next token may be far.
+      if (inventory) lookAgainFor(missedBefore);
+      return warn(formatPlatformRefreshRefusal(decision));
+    }
     const { summaries, excludedIds, plan, platformRowsVisible } = decision;
     const visible = summaries.filter((row) => !excludedIds.includes(row.account_id));
     if (isForNews && isDeepStrictEqual(visible, listed)) return;
@@ -173,7 +177,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     return (reading = run);
   }
 
-  function lookAgainFor(missedBefore: AccountId[]): void {
+  function lookAgainFor(missedBefore: readonly AccountId[]): void {
     clearTimeout(secondLook);
     secondLook = setTimeout(() => void refreshSoon({ missedBefore }), secondLookMs).unref();
   }
@@ -370,7 +374,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       stopFollowing = [
         supervisor.onEvent(observe),
         // Perhaps from the browser, where the access was given anew.
-        onReturn(() => wake(shutOut)),
+        onReturn(() => {
+          wake(shutOut);
+          if (latestRead?.ok === false) void refreshSoon();
+        }),
         session.onJwtChange((jwt) => {
           void refreshSoon();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
