@@ -42,7 +42,14 @@ test('of a draft only its latest version is there, and nothing once it is given 
     const rfc822 = `From: me@one.test\r\nSubject: Oars\r\nMessage-ID: <tavren-draft-id.d@one.test>\r\n\r\n${text}\r\n`;
     return trial.run({ op: 'save_draft', draft_id: 'd', rfc822 });
   };
-  const places = async () => JSON.stringify(Object.entries(await trial.onServer('Oars')).sort());
+  const places = async () => {
+    const found = await trial.onServer('Oars');
+    return JSON.stringify(
+      Object.keys(found)
+        .sort()
+        .map((path) => [path, found[path]]),
+    );
+  };
   const LATEST = JSON.stringify([
     [ALL_MAIL, '\\Draft \\Seen'],
     ['[Gmail]/Drafts', '\\Draft \\Seen'],

@@ -86,6 +86,7 @@ function run(
     },
     forgetTraces: () => {},
     broadcastAccountRoutesChanged: () => {},
+    lookAgainMs: 30,
     accessLookMs: 5,
   });
   accounts.start();
@@ -177,6 +178,22 @@ test('whoever lists the mailboxes gets what is known, and what has changed in th
   assert.deepEqual(await told(), QUIET);
   world.cloud = new Promise(() => {});
   assert.equal((await accounts.source.listResult()).ok, true);
+});
+
+test('a list that the cloud could not give is read as soon as it is back, or its user', async () => {
+  for (const isUserBack of [false, true]) {
+    const profile = newProfile();
+    new SettingsStore(profile.settings).setIngestionAutoPopulate(true);
+    const { world, sign, told, comeBack } = run(profile);
+    const { cloud } = world;
+    world.cloud = { ok: false, reason: 'network', detail: 'network:ECONNREFUSED' };
+    sign('first');
+    assert.deepEqual((await told()).windows, []);
+    world.cloud = cloud;
+    if (isUserBack) comeBack();
+    else await wait(50);
+    assert.equal((await told()).windows.length, 3);
+  }
 });
 
 test('a mailbox whose access the user gives anew in the browser is opened at once', async () => {

@@ -34,6 +34,8 @@ import {
   unregisterPlatformAccount,
 } from './unregister.ts';
 
+/** After a list that could not be read. */
+const LOOK_AGAIN_MS = 60_000;
 /** After a start, the engine asks for tokens before the sign-in of the last run is taken up. */
 const SIGN_IN_MS = 10_000;
 /** How long whoever lists all mailboxes waits for the cloud's first list, and for a cloud that has just failed. */
@@ -78,6 +80,7 @@ export interface CloudAccountsPorts {
   broadcastAccountRoutesChanged(): void;
   /** Whether it is just moved onto this computer, and the engine must not begin it anew. */
   isBeingMoved?(accountId: AccountId): boolean;
+  lookAgainMs?: number;
   accessLookMs?: number;
 }
 
@@ -85,7 +88,8 @@ export type CloudAccounts = ReturnType<typeof createCloudAccounts>;
 
 export function createCloudAccounts(ports: CloudAccountsPorts) {
   const { userData, settings, env, source, api, session, supervisor, publish } = ports;
-  const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false, accessLookMs = ACCESS_LOOK_MS } = ports;
+  const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false } = ports;
+  const { lookAgainMs = LOOK_AGAIN_MS, accessLookMs = ACCESS_LOOK_MS } = ports;
   const userSettings = new SettingsStore(settings);
   const exclusions = new PlatformAccountExclusionStore(settings);
   const railMap = new RailMapStore(userData);
@@ -105,6 +109,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   let refreshes = 0;
   let decisions = 0;
   let reading: Promise<void> | undefined;
+  let nextLook: NodeJS.Timeout | undefined;
   let accessExpectedUntilMs = 0;
   let bridge: BrokeredTokenBridge | undefined;
   let stopFollowing: (() => void)[] = [];
@@ -152,7 +157,12 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       isExcluded,
       sessionRetrying: !hasSignedOut(),
     });
-    if (decision.kind === 'inventory_unreadable') return warn(formatPlatformRefreshRefusal(decision));
+    if (decision.kind === 'inventory_unreadable') {
+      // Nobody tells when the cloud is back, and the next token may be far.
+      clearTimeout(nextLook);
+      if (inventory) nextLook = setTimeout(() => void refreshSoon(), lookAgainMs).unref();
+      return warn(formatPlatformRefreshRefusal(decision));
+    }
     const { summaries, excludedIds, plan, platformRowsVisible } = decision;
     const visible = summaries.filter((row) => !excludedIds.includes(row.account_id));
     if (isForNews && isDeepStrictEqual(visible, listed)) return;
@@ -390,7 +400,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       stopFollowing = [
         supervisor.onEvent(observe),
         // Perhaps from the browser, where the access was given anew.
-        onReturn(() => wake(shutOut)),
+        onReturn(() => {
+          wake(shutOut);
+          if (latestRead?.ok === false) void refreshSoon();
+        }),
         session.onJwtChange((jwt) => {
           void refreshSoon();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
@@ -400,6 +413,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     },
     stop(): void {
       for (const end of stopFollowing) end();
+      clearTimeout(nextLook);
       accessExpectedUntilMs = 0;
       bridge?.stop();
       bridge = undefined;

@@ -134,6 +134,12 @@ test('a refresh that fails keeps the accounts, and one that changes nothing tell
   await answer(3, { accounts: [row('a@x.example')], platformRead: 'ok' });
   assert.deepEqual(state(), kept);
 
+  const empty = openStore();
+  await empty.answer(0, { accounts: [], platformRead: 'ok' });
+  void empty.store.refresh();
+  await empty.fail(1, 'no answer');
+  assert.deepEqual(empty.state(), { kind: 'failed', attempts: 1, message: 'no answer', accounts: [] });
+
   const before = [store.getAccounts(), notices()];
   void store.refresh();
   await answer(4, { accounts: [row('a@x.example')], platformRead: 'ok' });
@@ -144,13 +150,14 @@ test('an event of the engine keeps how an account signs in, but never what a clo
   const { store, push, answer } = openStore();
   const signIn = { oauth_provider: 'm365', oauth_login_email: 'me@x.example' } as const;
   const capabilities = { triage: true };
-  await answer(0, [row('a@x.example', { ...signIn, source: 'platform', capabilities })]);
+  const provenance = ['platform' as const];
+  await answer(0, [row('a@x.example', { ...signIn, source: 'platform', capabilities, provenance })]);
   assert.deepEqual(store.getAccounts()[0]?.capabilities, capabilities);
   push(changed(row('a@x.example', { source: 'platform' })));
   const [account] = store.getAccounts();
   assert.deepEqual(
-    [account?.oauthProvider, account?.oauthLoginEmail, account?.capabilities],
-    ['m365', 'me@x.example', undefined],
+    [account?.oauthProvider, account?.oauthLoginEmail, account?.isInCloudAlone, account?.capabilities],
+    ['m365', 'me@x.example', true, undefined],
   );
   // One that another window has added.
   push(changed(row('b@x.example')));

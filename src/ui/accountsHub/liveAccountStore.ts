@@ -67,6 +67,7 @@ const LISTED_FIELDS = [
   'mailbox_address',
   'server_config',
   'is_served_here',
+  'provenance',
 ] as const;
 
 function afterTimeout(callback: () => void, delayMs: number): () => void {
@@ -206,8 +207,11 @@ export function createLiveAccountStore(
       const fault = await readList();
       const { loadState } = snapshot();
       if (!fault || isDisposed) return;
-      if (loadState.kind === 'ready') publish({ ...loadState, refreshError: fault.message });
-      else if (loadState.kind === 'failed') publish(failureOf(fault, loadState.attempts));
+      if (loadState.kind === 'failed') publish(failureOf(fault, loadState.attempts));
+      else if (loadState.kind !== 'ready') return;
+      // Nobody knows whether there are none.
+      else if (rows.size === 0) publish(failureOf(fault, 1));
+      else publish({ ...loadState, refreshError: fault.message });
     },
     /** After the overrides have changed. */
     relabel: () => publish(snapshot().loadState),

@@ -18,6 +18,7 @@ import { canMoveHere } from '../accounts/reconsent.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
 import { registerDropZone } from '../dropGuard.ts';
 import { claimFocus, moveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
@@ -435,6 +436,30 @@ const TEXT = '[aria-label="Message body"]';
 /** Another text that takes the place of this one gets the caret back. */
 const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
 
+interface RestOfferProps {
+  text: string;
+  /** Where whoever has declined it writes on. */
+  heir: string;
+  onRestore(): void;
+  onDecline(): void;
+}
+
+function RestOffer({ text, heir, onRestore, onDecline }: RestOfferProps) {
+  const ref = useRef<HTMLParagraphElement>(null);
+  useFocusHeir(ref, heir);
+  return (
+    <p ref={ref} className="composer-note composer-note--ask" role="status">
+      <span>{text}</span>
+      <Button size="small" onClick={onRestore}>
+        Restore it
+      </Button>
+      <Button size="small" onClick={onDecline}>
+        Not now
+      </Button>
+    </p>
+  );
+}
+
 /** What has to be said or asked before the letter goes on. */
 function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLetter; desk: Desk }) {
   const { session, sending } = letter;
@@ -445,15 +470,12 @@ function Notices({ state, letter, desk }: { state: ComposerState; letter: OpenLe
   return (
     <>
       {restorable && (
-        <p className="composer-note composer-note--ask" role="status">
-          <span>{restText(restorable)}</span>
-          <Button size="small" onClick={() => void desk.restoreRest()}>
-            Restore it
-          </Button>
-          <Button size="small" onClick={desk.declineRest}>
-            Not now
-          </Button>
-        </p>
+        <RestOffer
+          text={restText(restorable)}
+          heir={firstFieldOf(letter.opening.mode) === 'body' ? TEXT : 'input:enabled'}
+          onRestore={() => void desk.restoreRest()}
+          onDecline={desk.declineRest}
+        />
       )}
       {isIncomplete && (
         <p className="composer-note" role="status">

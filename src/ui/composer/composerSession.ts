@@ -360,17 +360,14 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       if (!isOver()) elsewhere.hear(news);
     },
 
-    /** Offers what an earlier run could not put away. */
+    /** Offers what an earlier run could not put away, or what waits on this computer to be sent. */
     async lookForRest(declined: ReadonlySet<string>): Promise<void> {
       if (opening.kept) return;
       const answer = await desk.keptDrafts().catch(() => ({ ok: false }) as const);
-      if (!answer.ok || isOver()) return;
-      const offered = answer.drafts.filter(({ draftId }) => !declined.has(draftId));
-      const restorable = pickRestorableJournal(snapshot().draft.draftId, startedAt, offered);
-      if (restorable) change({ restorable });
+      if (isOver()) return;
+      const offered = answer.ok ? answer.drafts.filter(({ draftId }) => !declined.has(draftId)) : [];
+      change({ restorable: pickRestorableJournal(snapshot().draft.draftId, startedAt, offered) ?? null });
     },
-
-    declineRest: () => change({ restorable: null }),
 
     showIn: (next: BodyEditor | null) => void (editor = next),
     /** As it stands in a letter of plain text. */

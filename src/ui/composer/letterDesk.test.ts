@@ -506,3 +506,28 @@ test('the rest of an earlier run is offered in one place: by an open letter, or 
   await pass(100);
   assert.deepEqual([told(), open().session.snapshot().restorable?.subject], [[], 'Left behind']);
 });
+
+test('a letter that lies on this computer alone can always be found again, behind newer ones too', async () => {
+  for (const subject of ['Older', 'Newer']) {
+    desk.open(NEW);
+    open().session.chooseSender('platform:7', 'ann@cloud.example');
+    open().session.writeSubject(subject);
+    await pass(400);
+    void desk.close(open());
+    await pass(200);
+  }
+  const offered = () => open().session.snapshot().restorable?.subject;
+  for (let letters = 0; letters < 2; letters++) {
+    desk.open(NEW);
+    await pass(10);
+    const seen = [offered()];
+    for (let declined = 0; declined < 2; declined++) {
+      desk.declineRest();
+      await pass(10);
+      seen.push(offered());
+    }
+    assert.deepEqual(seen, ['Newer', 'Older', undefined]);
+    void desk.close(open());
+    await pass(200);
+  }
+});

@@ -111,6 +111,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let current: OpenLetter | null = null;
   /** What an earlier run left behind and the user does not want now. */
   const declined = new Set<string>();
+  const declinedOfCloud = new Set<string>();
   let restToastId = '';
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
@@ -229,9 +230,15 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     toasts.dismiss(restToastId);
     change({ letters: [letter, ...snapshot().letters] });
     follow(letter);
+    // What lies nowhere else has no other way back, so each letter offers it anew.
+    declinedOfCloud.clear();
+    offerRestIn(letter);
+  }
+
+  function offerRestIn(letter: OpenLetter): void {
     // What stands in a bar is no rest of an earlier run.
     const others = snapshot().letters.filter((one) => one !== letter);
-    void letter.session.lookForRest(new Set([...declined, ...others.map(draftIdOf)]));
+    void letter.session.lookForRest(new Set([...declined, ...declinedOfCloud, ...others.map(draftIdOf)]));
   }
 
   // ------------------------------------------------------------------------------ those on their way
@@ -410,10 +417,12 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (draft) await restore(draft);
     },
 
+    /** The next one is offered in its place. */
     declineRest(): void {
       const draft = current?.session.snapshot().restorable;
-      if (draft) declined.add(draft.draftId);
-      current?.session.declineRest();
+      if (!current || !draft) return;
+      (isPlatformShapedAccountId(draft.accountId) ? declinedOfCloud : declined).add(draft.draftId);
+      offerRestIn(current);
     },
 
     hear(news: DraftNews): void {

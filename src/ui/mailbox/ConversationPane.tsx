@@ -4,6 +4,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { isPlatformAccountId } from './accountLoad.ts';
 import { publishInboundSelection } from './inboundSelection.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
@@ -39,6 +40,7 @@ import {
 } from './triage/mailActions.ts';
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
+import { ALL_THAT_CLOUD_DOES } from './triage/refusals.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 
 export interface ConversationPaneProps {
@@ -105,6 +107,8 @@ function OpenConversation(props: OpenConversationProps) {
   const selfAddresses = useMemo(() => accounts.flatMap(addressesOf), [accounts]);
   const mailboxAddresses = useMemo(() => account && addressesOf(account), [account]);
   const folders = (open && trees.byAccount[open.accountId]) ?? [];
+  // What is selected may lie elsewhere.
+  const noPlaces = isPlatformAccountId(open?.accountId) && !hasSelection ? ALL_THAT_CLOUD_DOES : undefined;
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
   useAutoMarkRead(
@@ -185,11 +189,13 @@ function OpenConversation(props: OpenConversationProps) {
           labelUnavailableReason={unavailableReason}
           // Those of the open conversation's mailbox may be none of the selection's.
           moveFolders={hasSelection ? null : folders}
+          placesUnavailableReason={noPlaces}
           onChooseFolder={() => ask('folder')}
           folderPicker={
             picker === 'folder' ? (
               <FolderPicker
                 folders={folders}
+                unavailableReason={noPlaces}
                 onPick={(to, toName) => act('move', { to, toName })}
                 onJunk={() => act('spam')}
                 onNotJunk={() => act('spam', { isJunk: false })}

@@ -5,6 +5,7 @@ import type { ThreadMatchKind } from '../../data/readerPort.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
+import { isPlatformAccountId } from './accountLoad.ts';
 import type { ListQuery } from './data/useFeeds.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
 import type { FolderTrees } from './folders/folderModel.ts';
@@ -34,6 +35,7 @@ import {
   type MailActionId,
 } from './triage/mailActions.ts';
 import { readsOfScope } from './triage/scopePaging.ts';
+import { ALL_THAT_CLOUD_DOES } from './triage/refusals.ts';
 import type { ThreadRowVM } from '../message/viewModels.ts';
 import { stayIn } from '../place.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -186,6 +188,9 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
           picker === 'folder' ? (
             <FolderPicker
               folders={folders}
+              unavailableReason={
+                owners.size > 0 && [...owners].every(isPlatformAccountId) ? ALL_THAT_CLOUD_DOES : undefined
+              }
               onPick={(to, toName) => run('move', { to, toName })}
               onJunk={() => run('spam')}
               onNotJunk={() => run('spam', { isJunk: false })}

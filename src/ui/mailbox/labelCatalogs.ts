@@ -4,7 +4,9 @@ import type { FolderTreeItem } from '../../data/live/folderNavigation.ts';
 import type { LabelCatalogResult } from '../../data/readerPort.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { getBridge } from '../bridge/bridge.ts';
+import { isPlatformAccountId } from './accountLoad.ts';
 import { labelChoicesFor, type LabelChoices } from './triage/labelChoices.ts';
+import { ALL_THAT_CLOUD_DOES } from './triage/refusals.ts';
 
 const NO_LABELS = 'This mailbox has folders, not labels — use Move.';
 const UNKNOWN = 'Labels unavailable right now';
@@ -41,6 +43,7 @@ export function useAccountLabels(accountId: AccountId | null, folders: readonly 
     };
   }, [accountId]);
   if (accountId === null) return { labels: null, unavailableReason: SEVERAL_MAILBOXES };
+  if (isPlatformAccountId(accountId)) return { labels: null, unavailableReason: ALL_THAT_CLOUD_DOES };
   if (!known || known.accountId !== accountId) return { labels: null, unavailableReason: UNKNOWN };
   const labels = labelChoicesFor({ catalog: known.catalog, folders });
   return { labels, unavailableReason: labels ? null : NO_LABELS };

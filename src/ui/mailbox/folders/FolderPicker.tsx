@@ -12,6 +12,8 @@ import { moveFocus } from '../../focus.ts';
 export interface FolderPickerProps {
   id?: string;
   folders: readonly FolderTreeItem[];
+  /** Why there is nowhere to move to. What is typed must still not mean the mail. */
+  unavailableReason?: string | undefined;
   onPick(role: FolderRole, name: string): void;
   onJunk?(): void;
   onNotJunk?(): void;
@@ -29,7 +31,8 @@ interface Choice {
 
 const MOST_SHOWN = 100;
 
-export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }: FolderPickerProps) {
+export function FolderPicker(props: FolderPickerProps) {
+  const { id, folders, unavailableReason, onPick, onJunk, onNotJunk, onClose } = props;
   const [text, setText] = useState('');
   const [activeKey, setActiveKey] = useState<string>();
   const frameRef = useRef<HTMLDivElement>(null);
@@ -39,34 +42,36 @@ export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }
   useEffect(() => moveFocus(inputRef.current, { preventScroll: true }), []);
   useWaysOut(frameRef, true, { onLeave: onClose, onEscape: onClose });
 
-  const all = useMemo(() => placesOf(folders), [folders]);
+  const all = useMemo(() => (unavailableReason ? [] : placesOf(folders)), [folders, unavailableReason]);
   const found = all.filter(({ label, path }) => fuzzyMatch(text, path + label)).sort(byNearness(text));
   const places = found
     .slice(0, MOST_SHOWN)
     .map((place): Choice => ({ ...place, choose: () => onPick(roleOfFolderKey(place.role), place.label) }));
-  const verdicts: Choice[] = [
-    {
-      key: '\njunk',
-      label: 'Junk',
-      path: '',
-      icon: 'spam',
-      choose: () => (onJunk ? onJunk() : onPick('spam', 'Spam')),
-    },
-    {
-      key: '\nnot junk',
-      label: 'Not junk',
-      path: '',
-      icon: 'not-spam',
-      choose: () => (onNotJunk ? onNotJunk() : onPick('inbox', 'Inbox')),
-    },
-  ];
+  const verdicts: Choice[] = unavailableReason
+    ? []
+    : [
+        {
+          key: '\njunk',
+          label: 'Junk',
+          path: '',
+          icon: 'spam',
+          choose: () => (onJunk ? onJunk() : onPick('spam', 'Spam')),
+        },
+        {
+          key: '\nnot junk',
+          label: 'Not junk',
+          path: '',
+          icon: 'not-spam',
+          choose: () => (onNotJunk ? onNotJunk() : onPick('inbox', 'Inbox')),
+        },
+      ];
   const choices = [...places, ...verdicts];
   // A name that no folder has must not make Enter report junk, so nothing is chosen then.
   const nearest = places[0] ?? verdicts.find(({ label }) => text.trim() !== '' && fuzzyMatch(text, label));
   const activeAt = choices.findIndex(({ key }) => key === (activeKey ?? nearest?.key));
 
   const moveTo = (index: number) => {
-    setActiveKey(choices[index]!.key);
+    setActiveKey(choices[index]?.key);
     listRef.current?.querySelectorAll('[role="menuitem"]')[index]?.scrollIntoView({ block: 'nearest' });
   };
   const handleKey = (event: KeyboardEvent) => {
@@ -135,10 +140,10 @@ export function FolderPicker({ id, folders, onPick, onJunk, onNotJunk, onClose }
         {places.map(rowOf)}
         {places.length === 0 && (
           <p className="folder-picker-none" role="status">
-            {all.length === 0 ? 'No folders' : 'No folder matches'}
+            {unavailableReason ?? (all.length === 0 ? 'No folders' : 'No folder matches')}
           </p>
         )}
-        <hr className="tavren-menu-separator" />
+        {verdicts.length > 0 && <hr className="tavren-menu-separator" />}
         {verdicts.map(rowOf)}
       </div>
     </div>

@@ -185,6 +185,20 @@ test('snoozes until the chosen time', () => {
   assert.equal(takeCalls(), `snooze ${new Date(2026, 10, 12, 8).toISOString()}`);
 });
 
+test('what the mailbox would refuse says why before anything is chosen', () => {
+  const { takeCalls, openMore, menu } = show({ placesUnavailableReason: 'Only the Inbox' });
+  const snooze = () => fireEvent.click(screen.getByRole('button', { name: 'Snooze' }));
+  snooze();
+  assert.equal(menu(), 'Snooze');
+  snooze();
+  openMore();
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Move to folder' }));
+  assert.equal(menu(), 'Back to more actions, Move');
+  const refused = screen.getByRole('menuitem', { name: 'Move' });
+  fireEvent.click(refused);
+  assert.deepEqual([refused.getAttribute('aria-description'), takeCalls()], ['Only the Inbox', '']);
+});
+
 test('an entry whose words change while the menu is open keeps the keyboard', () => {
   const bar = (read: boolean) => (
     <ReadingToolbar

@@ -52,6 +52,8 @@ export interface ReadingToolbarProps extends OpenConversationState {
   onForward?: (() => void) | undefined;
   onSnooze?: ((wakeAt: Date) => void) | undefined;
   labelUnavailableReason?: string | null | undefined;
+  /** Why its mail can neither be moved nor snoozed. */
+  placesUnavailableReason?: string | undefined;
   moveFolders?: readonly FolderTreeItem[] | null | undefined;
   onChooseFolder?: (() => void) | undefined;
   /** Hangs from the button of the menu. */
@@ -150,7 +152,7 @@ export function ReadingToolbar(given: ReadingToolbarProps) {
       case 'move':
         return movePage(props);
       case 'snooze':
-        return onSnooze && moved.has('snooze') ? snoozePage(onSnooze, now, 'more') : null;
+        return moved.has('snooze') ? snoozePage(props, now, 'more') : null;
       case null:
         return null;
     }
@@ -166,7 +168,7 @@ export function ReadingToolbar(given: ReadingToolbarProps) {
             <ActionMenu
               key={action.id}
               home="snooze"
-              page={page === 'snooze' && onSnooze ? snoozePage(onSnooze, now) : null}
+              page={page === 'snooze' ? snoozePage(props, now) : null}
               onPage={(next) => setPage(next as ToolbarPage | null)}
               button={<StripButton action={action} />}
             />

@@ -6,6 +6,8 @@ import { CLOUD_FELL_SILENT, CLOUD_STAYS_SILENT, isCloudSilence } from './cloudTr
 import { isUnanswered } from './messageTasks.ts';
 
 export const READ_ONLY = 'Read-only — connected via Tavren. Add it as a native account to change mail from here.';
+export const ALL_THAT_CLOUD_DOES =
+  'In a mailbox that is connected via Tavren, mail can only be archived, starred and marked.';
 export const NO_WAY_BACK = 'In a mailbox that is connected via Tavren, archiving can’t be undone from here.';
 
 const NO_CHANGES = 'This mailbox is read-only';

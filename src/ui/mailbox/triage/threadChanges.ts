@@ -9,7 +9,15 @@ import { isCloudSilence } from './cloudTriage.ts';
 import { createDispatch, type ActedSet, type Dispatched, type DispatchPorts, type TriageThread } from './dispatch.ts';
 import { hadNoEngine } from './messageTasks.ts';
 import { createPendingChanges } from './pendingChanges.ts';
-import { bulkFailureMessage, NO_WAY_BACK, READ_ONLY, sayOnce, sayRefusal, threadFailureMessage } from './refusals.ts';
+import {
+  ALL_THAT_CLOUD_DOES,
+  bulkFailureMessage,
+  NO_WAY_BACK,
+  READ_ONLY,
+  sayOnce,
+  sayRefusal,
+  threadFailureMessage,
+} from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
@@ -31,8 +39,7 @@ export interface ThreadChangesPorts extends DispatchPorts {
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
-const NOT_IN_CLOUD =
-  'In a mailbox that is connected via Tavren, mail can only be archived, starred and marked. Nothing was changed.';
+const NOT_IN_CLOUD = `${ALL_THAT_CLOUD_DOES} Nothing was changed.`;
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
 export function createThreadChanges(ports: ThreadChangesPorts) {

@@ -57,7 +57,19 @@ export function handlerOf(id: MailActionId, props: ReadingToolbarProps): (() => 
   return props.actions[id];
 }
 
-export function movePage({ moveFolders, onMove, onChooseFolder }: ReadingToolbarProps): ActionMenuPage {
+/** What would only be refused is not asked for. */
+const refusedPage = (id: ToolbarPage, label: string, disabledReason: string, isInMore: boolean): ActionMenuPage => ({
+  id,
+  label,
+  entries: [
+    ...(isInMore ? [BACK] : []),
+    { label: MAIL_ACTIONS[id === 'move' ? 'move' : 'snooze'].text, disabledReason },
+  ],
+});
+
+export function movePage(props: ReadingToolbarProps): ActionMenuPage {
+  const { moveFolders, onMove, onChooseFolder, placesUnavailableReason } = props;
+  if (placesUnavailableReason) return refusedPage('move', 'Move to', placesUnavailableReason, true);
   const choose: ActionItem[] = onChooseFolder
     ? [
         {
@@ -87,7 +99,15 @@ export function movePage({ moveFolders, onMove, onChooseFolder }: ReadingToolbar
 }
 
 /** As a page of the larger menu it leads back there. */
-export function snoozePage(onSnooze: (wakeAt: Date) => void, now: () => Date, parent?: 'more'): ActionMenuPage {
+export function snoozePage(
+  { onSnooze, placesUnavailableReason }: ReadingToolbarProps,
+  now: () => Date,
+  parent?: 'more',
+): ActionMenuPage | null {
+  if (!onSnooze) return null;
+  if (placesUnavailableReason) {
+    return refusedPage('snooze', 'Snooze until', placesUnavailableReason, parent !== undefined);
+  }
   const opened = now();
   const presets = SNOOZE_PRESETS.map(({ id, label, wakeAt }): ActionItem => {
     return {
