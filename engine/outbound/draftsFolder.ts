@@ -1,6 +1,6 @@
 /** The server's Drafts folder: puts versions of drafts there, finds them again and takes them away. */
 import type { ImapFlow } from 'imapflow';
-import { openMailbox } from '../server/imapClient.ts';
+import { isGoogle, openMailbox } from '../server/imapClient.ts';
 import { ask, deleteMessages, moveMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import type { AccountSession, ServerCopy } from '../types.ts';
 import { sha256Hex } from './digest.ts';
@@ -78,16 +78,28 @@ async function findVersion(client: ImapFlow, { draftId, sha256, known }: DraftVe
 
 export async function removeDrafts(session: AccountSession, copies: DraftCopy[]): Promise<void> {
   const path = await session.pathOfRole('drafts');
-  const trash = copies.some(({ isForeign }) => isForeign) ? await session.pathOfRole('trash') : '';
-  await session.withImap(async (client) => {
+  // There a draft that is deleted goes to the Trash, and stands in its conversation for as long as it lies in it.
+  const isAtGoogle = await session.withImap(async (client) => isGoogle(client));
+  const trash = isAtGoogle || copies.some(({ isForeign }) => isForeign) ? await session.pathOfRole('trash') : '';
+  const binned = await session.withImap(async (client) => {
     const uidValidity = generationOf(client);
     const here = copies.filter((copy) => copy.path === path && copy.uidValidity === uidValidity && copy.uid > 0);
     const [own, foreign] = [false, true].map((is) =>
       here.filter((copy) => !!copy.isForeign === is).map(({ uid }) => uid),
     );
+    const bin = async (uids: number[]) => {
+      const left = uids.length > 0 ? await search(client, { uid: toSequenceSet(uids) }) : [];
+      return left.length > 0 ? moveMessages(client, left, trash) : undefined;
+    };
+    await bin(foreign!);
+    if (isAtGoogle) return bin(own!);
     // Also those that an earlier try has marked as deleted, and no more.
     if (own!.length > 0) await deleteMessages(client, own!);
-    const left = foreign!.length > 0 ? await search(client, { uid: toSequenceSet(foreign!) }) : [];
-    if (left.length > 0) await moveMessages(client, left, trash);
+    return undefined;
   }, path);
+  const uids = [...(binned?.uidMap.values() ?? [])];
+  if (uids.length === 0) return;
+  await session.withImap(async (client) => {
+    if (generationOf(client) === binned?.uidValidity) await deleteMessages(client, uids);
+  }, trash);
 }

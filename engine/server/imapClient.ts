@@ -138,6 +138,8 @@ export async function within<T>(limitMs: number, work: Promise<T>, host: string)
   }
 }
 
+export const isGoogle = (client: ImapFlow): boolean => client.capabilities.has('X-GM-EXT-1');
+
 /** The open mailbox, or a failure where the server closed it meanwhile. */
 export function openMailbox(client: ImapFlow) {
   if (!client.mailbox) throw new ServerFailure('offline', 'offline: the server closed the folder');

@@ -16,7 +16,7 @@ import {
   STATE_QUERY,
   type FetchedMessage,
 } from './fetchedMessages.ts';
-import { inMailbox, openMailbox } from './imapClient.ts';
+import { inMailbox, isGoogle, openMailbox } from './imapClient.ts';
 import { readFlags, search, toSequenceSet } from './mailboxCommands.ts';
 import { fetchLarge, fetchUsual } from './wholeMessages.ts';
 
@@ -58,8 +58,6 @@ const SOUGHT_TABS = GOOGLE_TABS.slice(1);
 const LINKED_AT_ONCE = 250;
 /** Whoever reads mail waits for no more than these. */
 const CHANGED_AT_ONCE = 100;
-
-const isGoogle = (client: ImapFlow) => client.capabilities.has('X-GM-EXT-1');
 
 export function createMailboxReader(
   { store, publish, now, steadyNow }: Pick<Engine, 'store' | 'publish' | 'now' | 'steadyNow'>,

@@ -293,7 +293,12 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     version,
     env: process.env,
     fetch: tavrenFetch,
-    beforeLogout: (jwt) => pushRelay.signOut(jwt),
+    beforeLogout(jwt) {
+      // Whose session had ended before only wants to sign in anew.
+      if (!cloud.isSignedOut()) cloudAccounts.signOut();
+      return pushRelay.signOut(jwt);
+    },
+    isMissed: () => cloudAccounts.source.known().length > 0,
   });
   const calendars = createCalendars({
     desktop,

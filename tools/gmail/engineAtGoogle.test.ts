@@ -35,3 +35,34 @@ test('mail is archived, labelled, binned and brought back, and outlives its labe
     await until(`${JSON.stringify(task)} shows`, () => trial.inStore('Hull') === store);
   }
 });
+
+test('of a draft only its latest version is there, and nothing once it is given up', async () => {
+  await trial.begin();
+  const save = (text: string) => {
+    const rfc822 = `From: me@one.test\r\nSubject: Oars\r\nMessage-ID: <tavren-draft-id.d@one.test>\r\n\r\n${text}\r\n`;
+    return trial.run({ op: 'save_draft', draft_id: 'd', rfc822 });
+  };
+  const places = async () => {
+    const found = await trial.onServer('Oars');
+    return JSON.stringify(
+      Object.keys(found)
+        .sort()
+        .map((path) => [path, found[path]]),
+    );
+  };
+  const LATEST = JSON.stringify([
+    [ALL_MAIL, '\\Draft \\Seen'],
+    ['[Gmail]/Drafts', '\\Draft \\Seen'],
+  ]);
+  const isThere = async (text: string) =>
+    trial.inMailbox('[Gmail]/Drafts', async () => {
+      const drafts = await trial.imap.fetchAll('1:*', { source: true }).catch(() => []);
+      return drafts.some(({ source }) => source?.includes(text));
+    });
+  for (const text of ['One', 'Two']) {
+    assert.deepEqual(await save(text), { ok: true, error: null });
+    await until(`${text} is there alone`, async () => (await isThere(text)) && (await places()) === LATEST, 30_000);
+  }
+  await trial.run({ op: 'discard_draft', draft_id: 'd' });
+  await until('it is gone', async () => (await places()) === '[]', 30_000);
+});

@@ -38,6 +38,8 @@ export interface CloudSignInOptions {
   fetch: Fetch;
   /** Hears of a sign-out, with the token that ends. Nobody waits for it. */
   beforeLogout?(jwt: string | null): Promise<void>;
+  /** There is mail here that only a new sign-in brings up to date. */
+  isMissed?(): boolean;
   clock?: Clock;
 }
 
@@ -49,6 +51,7 @@ export function createCloudSignIn({
   env,
   fetch,
   beforeLogout,
+  isMissed = () => false,
   clock = systemClock,
 }: CloudSignInOptions) {
   const { keychain, paths } = desktop;
@@ -80,6 +83,7 @@ export function createCloudSignIn({
       clock,
     }),
     rememberedCredentials: remembered,
+    isStoreLocked: () => store.isLocked() || remembered.isLocked(),
     mintSurface: createSurfaceSessionClient(ask).mint,
     pushLapse(lapse) {
       for (const { contents } of desktop.windows()) {
@@ -87,6 +91,7 @@ export function createCloudSignIn({
       }
     },
     ...(beforeLogout && { beforeLogout }),
+    isMissed,
     clock,
   });
 

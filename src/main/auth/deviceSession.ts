@@ -84,7 +84,7 @@ export function createTavrenDeviceSession({ client, store, clock }: DeviceSessio
     const { refreshToken, deviceIdHash, deviceSeed } = grant;
     const answer = await client.refresh(refreshToken, deviceIdHash);
     // The user may have signed out or in anew meanwhile, and that stays.
-    if (store.deviceGrant()?.refreshToken !== refreshToken) return null;
+    if (!store.isLocked() && store.deviceGrant()?.refreshToken !== refreshToken) return null;
     if (!answer.ok) {
       if (answer.reason === 'revoked') store.clear();
       return null;

@@ -2,6 +2,7 @@
  * Address and password of a user who wants to be remembered, encrypted. Nobody but the silent sign-in reads the password;
  * the address fills the form.
  */
+import { existsSync } from 'node:fs';
 import * as z from 'zod';
 import { filledText } from '../schemas.ts';
 import { createEncryptedRecord, type EncryptedRecord } from '../secrets/encryptedRecord.ts';
@@ -46,6 +47,11 @@ export class RememberedCredentialStore {
 
   isRemembered(): boolean {
     return this.get() !== null;
+  }
+
+  /** It holds something that nobody can read before the keychain is unlocked. */
+  isLocked(): boolean {
+    return this.get() === null && !this.canPersist() && existsSync(this.filePath);
   }
 
   canPersist(): boolean {

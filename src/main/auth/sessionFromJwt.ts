@@ -26,6 +26,12 @@ export function expiryOf(jwt: string): number | null {
   return Number.isNaN(expiry) ? null : expiry;
 }
 
+/** Whose it is; null when the token does not tell. */
+export function subjectOf(jwt: string): string | null {
+  const { sub } = claimsOf(jwt);
+  return typeof sub === 'string' && sub ? sub : null;
+}
+
 /** Null for what is no token, or one that has expired. */
 export function sessionFromJwt(jwt: string, now: () => number = Date.now): ConnectorSession | null {
   const expiry = expiryOf(jwt);

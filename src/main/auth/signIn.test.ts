@@ -223,6 +223,22 @@ test('a keychain that opens only after the start still brings the sign-in back',
   assert.deepEqual(asked, ['refresh refresh-1', 'session']);
 });
 
+test('a keychain that locks while the program runs ends no sign-in', async () => {
+  for (const isByPhone of [true, false]) {
+    const { login, link, cipher, pass, pushes, files, runtime } = await open();
+    await (isByPhone ? link() : login(true));
+    const { key } = cipher;
+    const before = files();
+    Object.assign(cipher, { isAvailable: false, key: 'none' });
+    await pass(16 * MINUTE);
+    assert.deepEqual([files(), runtime.getCurrentJwt()], [before, null]);
+    Object.assign(cipher, { isAvailable: true, key });
+    await pass(5 * MINUTE);
+    assert.ok(runtime.getCurrentJwt());
+    assert.deepEqual(pushes().at(-1), null);
+  }
+});
+
 test('pages hear of it when the sign-in of the last run can be used', async () => {
   const first = await open();
   await first.link();

@@ -24,6 +24,10 @@ export interface SignInPorts {
   /** Absent where nobody can be remembered. */
   rememberedCredentials?: RememberedCredentialStore;
   mintSurface(jwt: string): Promise<MintResult>;
+  /** A sign-in is kept here that can't be read before the keychain is unlocked. */
+  isStoreLocked(): boolean;
+  /** There is mail here that only a new sign-in brings up to date. */
+  isMissed?(): boolean;
   /** For the stream of tools that the cloud offers. */
   onSurfaceToken?(token: string): void;
   /** Tells others of a sign-out with the token that ends. Nobody waits for it. */
@@ -111,7 +115,7 @@ export function createSignInRuntime(ports: SignInPorts) {
 
   /** Sees to it that a session that has just been armed is renewed in time, or ends in time where nothing can renew it. */
   function keepAlive(rail: Rail, lifetimeSeconds: number): void {
-    if (rail === 'device' || remembered?.isRemembered()) {
+    if (rail === 'device' || remembered?.isRemembered() || ports.isStoreLocked()) {
       schedule(renewalDelayMs(lifetimeSeconds), () => runRenewal(rail));
     } else {
       schedule(expiryDelayMs(lifetimeSeconds), () => end(rail, 'no_renewal_path'));
@@ -184,6 +188,7 @@ export function createSignInRuntime(ports: SignInPorts) {
 
   async function renew(rail: Rail): Promise<Renewal> {
     const mine = turn;
+    if (ports.isStoreLocked()) return 'renewal_unreachable';
     try {
       return await (rail === 'device' ? renewDevice(mine) : renewPassword(mine));
     } catch {
@@ -220,7 +225,10 @@ export function createSignInRuntime(ports: SignInPorts) {
   async function resume(): Promise<boolean> {
     const hasGrant = deviceSession.isSignedIn();
     // Nothing that never was can lapse.
-    if (!hasGrant && !auth.isSignedIn() && !remembered?.isRemembered()) return false;
+    if (!hasGrant && !auth.isSignedIn() && !remembered?.isRemembered()) {
+      if (ports.isMissed?.() && !ports.isStoreLocked()) end('password', 'no_renewal_path');
+      return false;
+    }
     if (hasGrant) {
       const renewal = await renew('device');
       // While a grant is stored, nobody signs in over it.
@@ -289,7 +297,7 @@ export function createSignInRuntime(ports: SignInPorts) {
     },
 
     authState: (): AuthState => ({
-      signedIn: deviceSession.isSignedIn() || auth.isSignedIn(),
+      signedIn: deviceSession.isSignedIn() || auth.isSignedIn() || ports.isStoreLocked(),
       platformSessionUsable: jwt !== null,
     }),
 

@@ -2,6 +2,7 @@
  * The one file that holds the sign-in to the cloud: the token of a password sign-in, or what the approval on a phone gave.
  * There is one sign-in at a time, and both ways of signing in see the same.
  */
+import { existsSync } from 'node:fs';
 import * as z from 'zod';
 import { createEncryptedRecord, type EncryptedRecord } from '../secrets/encryptedRecord.ts';
 import type { SessionCipher } from '../secrets/sessionStore.ts';
@@ -52,6 +53,11 @@ export class TavrenSessionStore {
 
   accessToken(): string | null {
     return this.get()?.accessToken ?? null;
+  }
+
+  /** It holds something that nobody can read before the keychain is unlocked. */
+  isLocked(): boolean {
+    return this.get() === null && !this.canPersist() && existsSync(this.filePath);
   }
 
   canPersist(): boolean {

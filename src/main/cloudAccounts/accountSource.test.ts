@@ -54,7 +54,9 @@ const lists: [what: string, answer: FakeAnswer, expected: object][] = [
   ['what is no list', ok({ items: 'none' }), { ok: false, reason: 'bad_response', detail: 'bad_response' }],
   [
     'more than anybody has linked',
-    ok({ items: Array(201).fill({ id: 7, provider: 'google', account_email: 'ann@mail.example' }) }),
+    ok({
+      items: Array.from({ length: 201 }, () => ({ id: 7, provider: 'google', account_email: 'ann@mail.example' })),
+    }),
     { ok: false, reason: 'bad_response', detail: 'bad_response' },
   ],
   ['what is no JSON', { status: 200 }, { ok: false, reason: 'bad_response', detail: 'bad_response' }],

@@ -41,7 +41,8 @@ function run(
   const world = {
     jwt: null as string | null,
     isSignedOut: false,
-    isAccessGiven: false,
+    /** Or why none is given. */
+    access: 'http_403',
     cloud: { ok: true, accounts: [GOOGLE, MICROSOFT, PROTON] } as PlatformListResult | Promise<PlatformListResult>,
     settings: new SettingsStore(settings),
   };
@@ -60,7 +61,7 @@ function run(
     source: { listResult: async () => world.cloud },
     api: {
       get: async () =>
-        world.isAccessGiven ? { ok: true, data: { access_token: 'x' } } : { ok: false, reason: 'http_403' },
+        world.access === 'given' ? { ok: true, data: { access_token: 'x' } } : { ok: false, reason: world.access },
     },
     session: {
       getCurrentJwt: () => world.jwt,
@@ -85,7 +86,7 @@ function run(
     },
     forgetTraces: () => {},
     broadcastAccountRoutesChanged: () => {},
-    secondLookMs: 30,
+    lookAgainMs: 30,
     accessLookMs: 5,
   });
   accounts.start();
@@ -209,7 +210,7 @@ test('a mailbox whose access the user gives anew in the browser is opened at onc
   accounts.expectAccess();
   await wait(20);
   assert.deepEqual((await told()).engine, []);
-  world.isAccessGiven = true;
+  world.access = 'given';
   await until('the engine is woken', async () => (await told()).engine[0] === 'wake platform:1');
   idle('platform:1');
   comeBack();
@@ -220,8 +221,14 @@ test('after a sign-out nothing of the cloud is left, also when its answer comes 
   const { accounts, world, sign, told, profile } = await begin();
   const late = Promise.withResolvers<PlatformListResult>();
   const answer = world.cloud;
+  // The session ends by itself, or the cloud refuses it.
+  sign(null);
+  assert.deepEqual(await told(), QUIET);
+  sign('anew');
+  await told();
   world.cloud = late.promise;
   accounts.refresh();
+  accounts.signOut();
   sign(null);
   const removed = ['removed platform:1', 'removed platform:2', 'removed platform:3'];
   assert.deepEqual(await told(), { windows: removed, engine: ['remove platform:1', 'remove platform:2'] });
@@ -254,26 +261,26 @@ test('one that nobody wants is given up by the engine; one that the engine may n
   });
 });
 
-test('a mailbox that is missing in one list keeps its mail; one that stays away loses it', async () => {
-  const { accounts, world, told } = await begin();
-  const whole = world.cloud;
+const tokenOf = (sub: string) => `x.${Buffer.from(JSON.stringify({ sub })).toString('base64url')}.x`;
+
+test('a mailbox that a list lacks keeps its mail, unless the cloud no longer knows it or somebody else has signed in', async () => {
+  const { accounts, world, sign, told } = await begin();
+  sign(tokenOf('ann'));
+  await told();
   world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
+  const windows = ['updated platform:2', 'updated platform:3'];
+  for (const access of ['given', 'http_403', 'http_503', 'http_404']) {
+    world.access = access;
+    accounts.refresh();
+    const { engine } = await told();
+    assert.deepEqual(engine, access === 'http_404' ? ['remove platform:1'] : [], access);
+  }
+  world.access = 'http_403';
+  world.cloud = { ok: true, accounts: [PROTON] };
   accounts.refresh();
-  assert.deepEqual(await told(), {
-    windows: ['updated platform:2', 'updated platform:3', 'removed platform:1'],
-    engine: [],
-  });
-  world.cloud = whole;
-  accounts.refresh();
-  assert.deepEqual((await told()).engine, []);
-  world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
-  accounts.refresh();
-  const engine: string[] = [];
-  await until('it is given up', async () => {
-    engine.push(...(await told()).engine);
-    return engine.length > 0;
-  });
-  assert.deepEqual(engine, ['remove platform:1']);
+  assert.deepEqual(await told(), { windows: [windows[1], 'removed platform:2'], engine: [] });
+  sign(tokenOf('bo'));
+  assert.deepEqual((await told()).engine, ['remove platform:2']);
 });
 
 test('settings that cannot be read hide nothing, take nothing from the engine and bring nothing new there', async () => {

@@ -21,6 +21,7 @@ import {
 } from '../accounts/rails.ts';
 import { AWAITS_SESSION, type PlatformApiClient } from '../auth/platformApiClient.ts';
 import { buildAccountsEnginePort } from '../engine/ports.ts';
+import { subjectOf } from '../auth/sessionFromJwt.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
@@ -33,8 +34,8 @@ import {
   unregisterPlatformAccount,
 } from './unregister.ts';
 
-/** A mailbox that the cloud has not listed is looked for once more before its mail goes. */
-const SECOND_LOOK_MS = 60_000;
+/** After a list that could not be read. */
+const LOOK_AGAIN_MS = 60_000;
 /** After a start, the engine asks for tokens before the sign-in of the last run is taken up. */
 const SIGN_IN_MS = 10_000;
 /** How long whoever lists all mailboxes waits for the cloud's first list, and for a cloud that has just failed. */
@@ -43,6 +44,14 @@ const BACK_AGAIN_MS = 200;
 /** How often, and for how long, access is looked for that the user gives in a browser. */
 const ACCESS_LOOK_MS = 4000;
 const LONGEST_CONSENT_MS = 10 * 60_000;
+
+/**
+ * Whose mailboxes are here: nobody's once the user has signed out. Also for the next start, for the engine may have had no
+ * time to give everything up.
+ */
+const OWNER_KEY = 'accounts.cloudOwner';
+const NOBODY = '';
+const UNNAMED = 'unnamed';
 
 const NO_SIGN_IN = { ok: false, reason: 'no_jwt', detail: 'no_jwt' } as const;
 const NOT_RENEWED = { ok: false, reason: 'network', detail: AWAITS_SESSION } as const;
@@ -71,7 +80,7 @@ export interface CloudAccountsPorts {
   broadcastAccountRoutesChanged(): void;
   /** Whether it is just moved onto this computer, and the engine must not begin it anew. */
   isBeingMoved?(accountId: AccountId): boolean;
-  secondLookMs?: number;
+  lookAgainMs?: number;
   accessLookMs?: number;
 }
 
@@ -80,7 +89,7 @@ export type CloudAccounts = ReturnType<typeof createCloudAccounts>;
 export function createCloudAccounts(ports: CloudAccountsPorts) {
   const { userData, settings, env, source, api, session, supervisor, publish } = ports;
   const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false } = ports;
-  const { secondLookMs = SECOND_LOOK_MS, accessLookMs = ACCESS_LOOK_MS } = ports;
+  const { lookAgainMs = LOOK_AGAIN_MS, accessLookMs = ACCESS_LOOK_MS } = ports;
   const userSettings = new SettingsStore(settings);
   const exclusions = new PlatformAccountExclusionStore(settings);
   const railMap = new RailMapStore(userData);
@@ -100,7 +109,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   let refreshes = 0;
   let decisions = 0;
   let reading: Promise<void> | undefined;
-  let secondLook: NodeJS.Timeout | undefined;
+  let nextLook: NodeJS.Timeout | undefined;
   let accessExpectedUntilMs = 0;
   let bridge: BrokeredTokenBridge | undefined;
   let stopFollowing: (() => void)[] = [];
@@ -110,9 +119,11 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const isWished = () => !isWishKnown() || userSettings.getAll().ingestionAutoPopulate;
   const isRailOn = () => engineOAuthRailEnabled({ env, isRailSettingOn: () => userSettings.getAll().engineOAuthRail });
   const isExcluded = (accountId: AccountId) => exclusions.has(accountId);
+  /** By the user. A session that ends by itself, or that the cloud refuses, takes no mail from this computer. */
+  const hasSignedOut = () => session.getCurrentJwt() === null && settings.get(OWNER_KEY, UNNAMED) === NOBODY;
   const gate: PlatformRowGate = {
     get platformVisible() {
-      return isWished() && !session.isSignedOut();
+      return isWished() && !hasSignedOut();
     },
     isExcluded,
   };
@@ -130,8 +141,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const shown = () => (gate.platformVisible ? rows().filter((row) => !isExcluded(row.account_id)) : []);
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
 
-  /** `missedBefore` were not in the list at an earlier look either. */
-  async function refresh({ missedBefore = [], isForNews = false }: RefreshOptions = {}): Promise<void> {
+  async function refresh({ isForNews = false }: RefreshOptions = {}): Promise<void> {
     const mine = ++refreshes;
     const jwt = session.getCurrentJwt();
     const ingestionAutoPopulate = isWished();
@@ -145,11 +155,12 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       inventory,
       lastImportedIds: rows().map((row) => row.account_id),
       isExcluded,
-      sessionRetrying: !session.isSignedOut(),
+      sessionRetrying: !hasSignedOut(),
     });
     if (decision.kind === 'inventory_unreadable') {
       // Nobody tells when the cloud is back, and the next token may be far.
-      if (inventory) lookAgainFor(missedBefore);
+      clearTimeout(nextLook);
+      if (inventory) nextLook = setTimeout(() => void refreshSoon(), lookAgainMs).unref();
       return warn(formatPlatformRefreshRefusal(decision));
     }
     const { summaries, excludedIds, plan, platformRowsVisible } = decision;
@@ -160,9 +171,27 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
 
     const isListed = (id: AccountId) => summaries.some((row) => row.account_id === id);
     const missing = platformRowsVisible ? engineEntries().flatMap(({ id }) => (isListed(id) ? [] : [id])) : [];
-    const gone = missing.filter((id) => missedBefore.includes(id));
-    if (gone.length < missing.length) lookAgainFor(missing);
-    bringEngineInLine(gone);
+    const isOfOthers = jwt !== null && takeOver(subjectOf(jwt) ?? UNNAMED);
+    bringEngineInLine(isOfOthers ? missing : []);
+    if (isOfOthers || missing.length === 0) return;
+    const gone = await unlinkedAmong(missing);
+    if (mine === refreshes && gone.length > 0) bringEngineInLine(gone);
+  }
+
+  /** Whether what is here was somebody else's until now. */
+  function takeOver(owner: string): boolean {
+    const before = settings.get(OWNER_KEY, UNNAMED);
+    if (owner !== before) settings.set(OWNER_KEY, owner);
+    return owner !== before && before !== UNNAMED;
+  }
+
+  /** A list may lack a mailbox by a fault of the cloud's, which then still gives access to it, or says something else. */
+  async function unlinkedAmong(missing: readonly AccountId[]): Promise<AccountId[]> {
+    const answers = await Promise.all(missing.map((id) => fetchBrokeredToken(id, api)));
+    return missing.filter((_, index) => {
+      const answer = answers[index]!;
+      return !answer.ok && answer.reason === 'http_404';
+    });
   }
 
   const report = (what: string) => (error: unknown) =>
@@ -175,11 +204,6 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
         if (reading === run) reading = undefined;
       });
     return (reading = run);
-  }
-
-  function lookAgainFor(missedBefore: readonly AccountId[]): void {
-    clearTimeout(secondLook);
-    secondLook = setTimeout(() => void refreshSoon({ missedBefore }), secondLookMs).unref();
   }
 
   /** `gone` are linked no more. */
@@ -316,6 +340,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     gate,
     exclusions,
     refresh: (): void => void refreshSoon(),
+    /** The user signs out. What follows from it happens once the token has gone. */
+    signOut: (): void => settings.set(OWNER_KEY, NOBODY),
     armBrokeredTokenBridge,
     /** A browser has opened in which the user lets the cloud into a mailbox. */
     expectAccess: (): void => void expectAccess(),
@@ -387,7 +413,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     },
     stop(): void {
       for (const end of stopFollowing) end();
-      clearTimeout(secondLook);
+      clearTimeout(nextLook);
       accessExpectedUntilMs = 0;
       bridge?.stop();
       bridge = undefined;
@@ -396,7 +422,6 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
 }
 
 interface RefreshOptions {
-  missedBefore?: readonly AccountId[];
   /** Only what has changed is told. */
   isForNews?: boolean;
 }
