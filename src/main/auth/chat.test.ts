@@ -106,6 +106,12 @@ const snake = { event: 'local_tool_request', data: { request_id: 'r', tool_use_i
 const endings: [name: string, turns: Said[][], executor: LocalToolExecutor | undefined, reason: string][] = [
   ['a line that breaks off', [['At ni', { isCut: true }]], undefined, 'stream_interrupted'],
   ['an assistant that fails', [['At ni', { event: 'error', data: {} }]], undefined, 'stream_error'],
+  [
+    'an answer without end',
+    [['At ni', ...Array.from({ length: 40 }, () => ({ event: 'text_delta', data: { nothing: 'x'.repeat(500_000) } }))]],
+    undefined,
+    'stream_interrupted',
+  ],
   ['a tool that nobody can run', [['At ni', TOOL]], undefined, 'local_tool_no_executor'],
   ['a question that is none', [['At ni', snake, waiting]], { execute }, 'local_tool_missing_frame'],
   [

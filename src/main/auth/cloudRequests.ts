@@ -93,11 +93,11 @@ type Deadline = ReturnType<typeof createDeadline>;
 export function createDeadline(ended: AbortSignal) {
   const late = new AbortController();
   const signal = AbortSignal.any([late.signal, ended]);
-  const isOver = Promise.withResolvers<never>();
-  isOver.promise.catch(() => {});
-  const end = () => isOver.reject(new Error(late.signal.aborted ? 'timeout' : 'ended'));
+  // One promise for the end of them all would keep whatever was raced against it.
+  const waiting = new Set<() => void>();
+  const reasonOfEnd = () => new Error(late.signal.aborted ? 'timeout' : 'ended');
+  const end = () => waiting.forEach((giveUp) => giveUp());
   signal.addEventListener('abort', end, { once: true });
-  if (signal.aborted) end();
   let timer: NodeJS.Timeout | undefined;
   return {
     signal,
@@ -107,7 +107,13 @@ export function createDeadline(ended: AbortSignal) {
       timer = setTimeout(() => late.abort(), ms);
     },
     /** Whatever is asked may take no notice of the signal. */
-    orEnd: <Value>(work: Promise<Value>): Promise<Value> => Promise.race([isOver.promise, work]),
+    orEnd: <Value>(work: Promise<Value>): Promise<Value> =>
+      new Promise((resolve, reject) => {
+        const giveUp = () => reject(reasonOfEnd());
+        if (signal.aborted) giveUp();
+        waiting.add(giveUp);
+        work.then(resolve, reject).finally(() => waiting.delete(giveUp));
+      }),
     clear: (): void => clearTimeout(timer),
   };
 }

@@ -66,6 +66,8 @@ const STANDSTILL_MS = 60_000;
 const MAX_TOOL_ROUNDS = 10;
 const MAX_CONTEXT_LENGTH = 256;
 const LONGEST_EVENT = 1024 * 1024;
+/** With all that belongs to it. Nobody reads so much. */
+const LONGEST_ANSWER_BYTES = 16 * 1024 * 1024;
 
 /** What the user has open, by its ids alone. */
 export function sanitizeMailContext(context: unknown): ChatMailContext {
@@ -150,11 +152,12 @@ export class TavrenChatClient {
         onEvent: ({ event, data }) => takeEvent(turn, event, data, listeners),
       });
       const decoder = new TextDecoder();
-      while (!turn.isDone) {
+      for (let takenBytes = 0; !turn.isDone && takenBytes < LONGEST_ANSWER_BYTES;) {
         deadline.set(STANDSTILL_MS);
         const { done: isEnd, value } = await deadline.orEnd(reader.read());
         // Half an answer must not pass for a whole one.
         if (isEnd) break;
+        takenBytes += value.length;
         parser.feed(decoder.decode(value, { stream: true }));
       }
       return turn.isDone ? turn : fail('stream_interrupted');

@@ -9,6 +9,7 @@ import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import type { CommandBarProps } from './CommandBar.tsx';
 import { commandBar } from './commandBarStore.ts';
+import { isReadInCloud } from '../mailbox/accountLoad.ts';
 import { describeSearchScope, intentLine, isSearching, PREFIXES, routeInput } from './commandInput.ts';
 import { CommandList } from './CommandList.tsx';
 import { buildCommands, isPossible, type CommandContext, type CommandDef } from './commands.ts';
@@ -19,7 +20,7 @@ import { InterpretArea } from './InterpretArea.tsx';
 import { LOCAL_ACTIONS } from './localActions.ts';
 import { emptyTrash, runLocalAction } from './mailChanges.ts';
 import { useMailboxListScope } from '../mailbox/mailboxListScope.ts';
-import { foundHeader, mailboxName, scopeForMailboxSearch, searchTargetOf } from './mailboxSearch.ts';
+import { foundHeader, mailboxName, scopeForMailboxSearch, searchedFolders, searchTargetOf } from './mailboxSearch.ts';
 import { navBus } from './navBus.ts';
 import { createPaletteSearch } from './paletteSearch.ts';
 import { suggestCommands } from './suggestions.ts';
@@ -115,7 +116,7 @@ export function CommandPanel(props: CommandPanelProps) {
   };
 
   const mailboxes = scope?.accounts ?? [];
-  const scopeLabels = scopeForMailboxSearch(target.accountLabel);
+  const scopeLabels = scopeForMailboxSearch(target.accountLabel, searchedFolders(target, isReadInCloud));
   return createPortal(
     <div className="tavren-scrim command-scrim" role="presentation" onMouseDown={onBackdrop} onKeyDown={onKeyDown}>
       <section

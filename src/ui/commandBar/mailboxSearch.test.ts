@@ -6,10 +6,12 @@ import { routeInput } from './commandInput.ts';
 import {
   PALETTE_SEARCH_LIMIT,
   runMailboxSearch,
+  searchedFolders,
   searchPortFor,
   searchTargetOf,
   type MailboxSearchPortResult,
 } from './mailboxSearch.ts';
+import { rootSearchPort } from './rootPorts.ts';
 import { createPaletteSearch, threadValue, type SearchedMail } from './paletteSearch.ts';
 
 const at = (thread_id: string, day: number, fields: Partial<ThreadHeader> = {}) =>
@@ -33,6 +35,26 @@ test('a search that fails falls back on the loaded mail', async () => {
     '',
     { source: 'fts', scope, serverWarning: 'timed out' },
   ]);
+});
+
+test('a mailbox that lies in the cloud alone is searched there, and only its Inbox is promised', async () => {
+  const isInCloud = (accountId: string) => accountId === 'platform:7';
+  const live = {
+    search: async () => ({ headers: [at('here', 1)] }),
+    platformListThreads: async ({ accountId, search }: { accountId: string; search?: string }) =>
+      search === 'gone'
+        ? { accountId, headers: [], total: 0, unavailable: true, reason: 'http_503' }
+        : { accountId, headers: [at('cloud', 2)], total: 1 },
+  };
+  const accounts = ['a', 'platform:7'].map((accountId) => ({ accountId, displayName: accountId }));
+  const target = searchTargetOf({ filter: null, accounts }, 'a');
+  const port = searchPortFor(target, rootSearchPort(live as never, isInCloud));
+  const find = async (words: string) => (await port.search(words, 'a', 8)) as MailboxSearchPortResult;
+  assert.equal((await find('x')).headers.map(({ thread_id }) => thread_id).join(), 'cloud,here');
+  assert.deepEqual((await find('gone')).unsearched, ['platform:7']);
+  assert.equal(searchedFolders(target, isInCloud), 'All folders, of platform:7 the Inbox');
+  const alone = searchTargetOf({ filter: 'platform:7', accounts }, 'a');
+  assert.deepEqual([searchedFolders(alone, isInCloud), searchedFolders(alone, () => false)], ['Inbox', 'All folders']);
 });
 
 test('all mailboxes are searched as one, and one that fails takes no other along', async () => {

@@ -38,10 +38,22 @@ export interface SearchOutcome extends Omit<MailboxSearchPortResult, 'headers'> 
   scope: SearchScopeLabels;
 }
 
-export const scopeForMailboxSearch = (accountLabel: string): SearchScopeLabels => ({
-  accountLabel,
-  folderLabel: ALL_FOLDERS_LABEL,
-});
+export const scopeForMailboxSearch = (
+  accountLabel: string,
+  folderLabel: string = ALL_FOLDERS_LABEL,
+): SearchScopeLabels => ({ accountLabel, folderLabel });
+
+/** Of mailboxes that lie in the cloud alone nobody can search more than the Inbox. */
+export function searchedFolders(
+  { accountId, accountLabel, accounts = [{ accountId, displayName: accountLabel }] }: SearchTarget,
+  isInCloud: (accountId: AccountId) => boolean,
+): string {
+  const inCloud = accounts.filter((account) => isInCloud(account.accountId));
+  if (inCloud.length === 0) return ALL_FOLDERS_LABEL;
+  if (inCloud.length === accounts.length) return 'Inbox';
+  const whose = inCloud.length === 1 ? inCloud[0]!.displayName : `${inCloud.length} mailboxes`;
+  return `${ALL_FOLDERS_LABEL}, of ${whose} the Inbox`;
+}
 
 export function normalizeMailboxSearchPortResult(raw: unknown): MailboxSearchPortResult {
   if (Array.isArray(raw)) return { headers: raw as ThreadHeader[] };

@@ -1,14 +1,29 @@
 /** What the window hands to the command bar: its way to all mail, and its way to change some. */
+import type { AccountId } from '../../engine/accounts.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
+import { isReadInCloud } from '../mailbox/accountLoad.ts';
 import type { CommandSink, MailTasks } from '../mailTasks.ts';
 import { normalizeMailboxSearchPortResult, type MailboxSearchPort } from './mailboxSearch.ts';
 
-export function rootSearchPort(live: Pick<TavrenBridge['live'], 'search'>): MailboxSearchPort {
+export function rootSearchPort(
+  live: Pick<TavrenBridge['live'], 'platformListThreads' | 'search'>,
+  isInCloud: (accountId: AccountId) => boolean = isReadInCloud,
+): MailboxSearchPort {
+  /** The store has nothing of it, and the cloud looks through its Inbox. */
+  const searchInCloud = async (search: string, accountId: AccountId, limit: number) => {
+    const { headers, unavailable, reason } = await live.platformListThreads({ accountId, search, limit });
+    if (unavailable) throw new Error(reason);
+    return { headers };
+  };
   return {
     search: async (query, accountId, limit) =>
-      normalizeMailboxSearchPortResult(await live.search({ accountId, query, limit })),
+      isInCloud(accountId)
+        ? searchInCloud(query, accountId, limit)
+        : normalizeMailboxSearchPortResult(await live.search({ accountId, query, limit })),
     searchHere: async (query, accountId, limit) =>
-      normalizeMailboxSearchPortResult(await live.search({ accountId, query, limit, localOnly: true })),
+      isInCloud(accountId)
+        ? { headers: [] }
+        : normalizeMailboxSearchPortResult(await live.search({ accountId, query, limit, localOnly: true })),
   };
 }
 
