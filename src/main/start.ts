@@ -658,7 +658,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         type: 'warning' as const,
         title: 'Settings can’t be read',
         message: 'Tavren Mail can’t read its settings. What you change now is gone when you quit.',
-        detail: `The file was left as it is, and may hold messages that wait to be sent. Restore it from a backup, or move it away to begin with new settings:\n${settings.path}`,
+        detail: `The file was left as it is, and may hold messages that wait to be sent. Mailboxes that sign in with Google or Microsoft on this computer are missing without it; their mail stays. Restore it from a backup, or move it away to begin with new settings:\n${settings.path}`,
         buttons: ['OK'],
         defaultId: 0,
         cancelId: 0,
