@@ -70,11 +70,10 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
       return [];
     });
-    const isAll = threads.length === 0;
-    const outcome = isAll ? 'Nothing was changed.' : 'The mail of such mailboxes was left as it is.';
-    if (!action.isByItself) {
-      refusals.forEach((refusal) => sayOnce(refusal === ALL_THAT_CLOUD_DOES ? `${refusal} ${outcome}` : refusal));
-    }
+    const isPart = threads.length > 0;
+    const outcome = isPart ? 'The mail of such mailboxes was left as it is.' : 'Nothing was changed.';
+    const say = (refusal: string) => sayOnce(refusal === ALL_THAT_CLOUD_DOES ? `${refusal} ${outcome}` : refusal);
+    if (!action.isByItself) refusals.forEach(say);
     return threads;
   }
 
