@@ -96,9 +96,9 @@ export function createMessageBodyStore(reader: MessagesReader, threadId: string,
     subscribe,
     refresh: read,
     /** A new number says that a body has arrived since: then a read that is under way does not do. */
-    load(nonce: number): void {
-      // The cloud names a conversation by its newest message, so what was read of it is all of it.
-      const isWhole = isNamedByCloud(threadId) && snapshot().messages.length > 0;
+    load(nonce: number, messageCount = 1): void {
+      // The cloud names a conversation by the newest message that has come, so only an answer of the user's may be missing.
+      const isWhole = isNamedByCloud(threadId) && snapshot().messages.length >= Math.max(1, messageCount);
       if (nonce === readNonce && (isReading || isWhole)) return;
       readNonce = nonce;
       void read();
@@ -135,6 +135,8 @@ function touches(event: EngineEvent, threadId: string): boolean {
 export interface MessageBodyOptions {
   /** Whose it is, for a reader that has to know. */
   accountId?: AccountId | undefined;
+  /** As the list counts them. */
+  messageCount?: number | undefined;
   /** Without it only a new `reloadNonce` reads again. */
   subscribeEvents?: SubscribeEngineEvents | undefined;
   liveRefreshMs?: number;
@@ -147,14 +149,14 @@ export function useMessageBody(
   source: MessagesReader | MessageBodyPool,
   threadId: string | null,
   reloadNonce = 0,
-  { accountId, subscribeEvents, liveRefreshMs = LIVE_REFRESH_MS }: MessageBodyOptions = {},
+  { accountId, messageCount, subscribeEvents, liveRefreshMs = LIVE_REFRESH_MS }: MessageBodyOptions = {},
 ): MessageBody {
   const body = useMemo(() => {
     if (threadId === null) return undefined;
     return 'of' in source ? source.of(threadId, accountId) : createMessageBodyStore(source, threadId, accountId);
   }, [source, threadId, accountId]);
 
-  useEffect(() => body?.load(reloadNonce), [body, reloadNonce]);
+  useEffect(() => body?.load(reloadNonce, messageCount), [body, reloadNonce, messageCount]);
   useEffect(
     () => (subscribeEvents ? body?.follow(subscribeEvents, liveRefreshMs) : undefined),
     [body, subscribeEvents, liveRefreshMs],

@@ -516,6 +516,11 @@ test('a letter that lies on this computer alone can always be found again, behin
     void desk.close(open());
     await pass(200);
   }
+  startWindow();
+  await desk.offerRest();
+  assert.match(told().join(), /not sent yet: “Newer”/);
+  await pass(20_000);
+  assert.deepEqual(told(), []);
   const offered = () => open().session.snapshot().restorable?.subject;
   for (let letters = 0; letters < 2; letters++) {
     desk.open(NEW);

@@ -77,6 +77,7 @@ const ENDED_ELSEWHERE = {
 };
 /** So long a bar says that its letter has left. */
 const FAREWELL_MS = 4000;
+const REMINDER_MS = 20_000;
 
 const draftIdOf = ({ session }: OpenLetter) => session.snapshot().draft.draftId;
 const progressOf = ({ sending }: OpenLetter) => sending.progress.snapshot().kind;
@@ -409,7 +410,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       // An open letter offers it for itself.
       if (!draft || snapshot().letters.length > 0) return;
       const action = { label: 'Restore it', run: () => void restore(draft) };
-      restToastId = toasts.info(restText(draft), { durationMs: Infinity, action });
+      // Its writer has left a letter for the cloud there, and each new one offers it. The others were lost by a crash.
+      const durationMs = isPlatformShapedAccountId(draft.accountId) ? REMINDER_MS : Infinity;
+      restToastId = toasts.info(restText(draft), { durationMs, action });
     },
 
     async restoreRest(): Promise<void> {

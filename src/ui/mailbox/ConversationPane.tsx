@@ -225,6 +225,7 @@ function OpenConversation(props: OpenConversationProps) {
       )}
       <ReadingPane
         thread={open}
+        messageCount={row?.messageCount}
         accountEmail={account?.email || null}
         selfAddresses={selfAddresses}
         mailboxAddresses={mailboxAddresses}

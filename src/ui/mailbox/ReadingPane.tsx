@@ -39,6 +39,7 @@ export interface OpenThread {
 
 export interface ReadingPaneProps {
   thread: OpenThread | null;
+  messageCount?: number | undefined;
   /** The mailbox's own address. */
   accountEmail: string | null;
   selfAddresses: readonly string[];
@@ -85,6 +86,7 @@ export function ReadingPane(props: ReadingPaneProps) {
     pool,
     threadId: thread?.threadId ?? null,
     accountId: thread?.accountId,
+    messageCount: props.messageCount,
     accountEmail,
     now,
     reloadNonce,

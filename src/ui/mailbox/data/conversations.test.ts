@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { until } from '../../../../tools/until.ts';
 import { createMessageBodyPool } from '../../../data/live/messageBody.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
 import { conversationReader, findConversation } from './conversations.ts';
@@ -51,9 +52,14 @@ test('what was read from the cloud is not asked for again, and stays when the cl
   const body = pool.of(IN_CLOUD, CLOUD);
   body.load(0);
   assert.equal(asked.length, 1);
+  // The user's own answer gives the conversation no other name.
+  inCloud.push(message(CLOUD, { body_text: 'An answer' }));
+  body.load(0, 2);
+  await until('the answer is there', () => body.snapshot().messages.length === 2);
+  body.load(0, 2);
   inCloud.length = 0;
   await body.refresh();
-  assert.deepEqual([asked.length, body.snapshot().messages[0]?.body_text], [2, 'Hello']);
+  assert.deepEqual([asked.length, body.snapshot().messages[0]?.body_text], [3, 'Hello']);
 });
 
 test('mail in the cloud that no list shows is found by what is in it', async () => {

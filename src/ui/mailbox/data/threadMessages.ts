@@ -33,6 +33,7 @@ export interface ThreadMessagesRequest {
   pool: MessageBodyPool;
   threadId: string | null;
   accountId: string | undefined;
+  messageCount?: number | undefined;
   /** The mailbox's own address. */
   accountEmail: string | null;
   now: number;
@@ -41,8 +42,8 @@ export interface ThreadMessagesRequest {
 }
 
 export function useThreadMessages(request: ThreadMessagesRequest): ThreadMessages {
-  const { pool, threadId, accountId, accountEmail, now, reloadNonce = 0, subscribeEvents } = request;
-  const body = useMessageBody(pool, threadId, reloadNonce, { accountId, subscribeEvents });
+  const { pool, threadId, accountId, messageCount, accountEmail, now, reloadNonce = 0, subscribeEvents } = request;
+  const body = useMessageBody(pool, threadId, reloadNonce, { accountId, messageCount, subscribeEvents });
   const isLate = useLateness(threadId, body.loading);
   const messages = useMemo(
     () =>

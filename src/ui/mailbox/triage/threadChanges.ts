@@ -39,7 +39,6 @@ export interface ThreadChangesPorts extends DispatchPorts {
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
 }
 
-const NOT_IN_CLOUD = `${ALL_THAT_CLOUD_DOES} Nothing was changed.`;
 const UNREADABLE = 'This conversation couldn’t be read, so nothing was changed.';
 
 export function createThreadChanges(ports: ThreadChangesPorts) {
@@ -67,11 +66,14 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       if (accountId === null) return [];
       const isCloud = isPlatformAccountId(accountId);
       if (isReadOnly(accountId)) refusals.add(READ_ONLY);
-      else if (isCloud && action.platformAction === null) refusals.add(NOT_IN_CLOUD);
+      else if (isCloud && action.platformAction === null) refusals.add(ALL_THAT_CLOUD_DOES);
       else return [{ threadId, accountId, row: ports.rowOf(threadId), wasOpen: threadId === openId }];
       return [];
     });
-    if (!action.isByItself) refusals.forEach((refusal) => sayOnce(refusal));
+    const isPart = threads.length > 0;
+    const outcome = isPart ? 'The mail of such mailboxes was left as it is.' : 'Nothing was changed.';
+    const say = (refusal: string) => sayOnce(refusal === ALL_THAT_CLOUD_DOES ? `${refusal} ${outcome}` : refusal);
+    if (!action.isByItself) refusals.forEach(say);
     return threads;
   }
 

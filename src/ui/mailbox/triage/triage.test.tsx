@@ -196,6 +196,9 @@ test('what the cloud has archived stays away although the list still has it, and
   list.triage.run('delete', ['t']);
   assert.deepEqual([list.ids(), said().length], [['t'], 1]);
   assert.match(said()[0]!, /can only be archived, starred and marked\. Nothing was changed\./);
+  list.state.rows = [row, rowOf('own')];
+  void list.triage.fireBulk(['t', 'own'], 'delete');
+  assert.match(said()[1]!, /starred and marked\. The mail of such mailboxes was left as it is\./);
   vi.useRealTimers();
 });
 
