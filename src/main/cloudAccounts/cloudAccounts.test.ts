@@ -191,8 +191,7 @@ test('a list that the cloud could not give is read as soon as it is back, or its
     assert.deepEqual((await told()).windows, []);
     world.cloud = cloud;
     if (isUserBack) comeBack();
-    else await wait(50);
-    assert.equal((await told()).windows.length, 3);
+    await until('the mailboxes are listed', async () => (await told()).windows.length === 3);
   }
 });
 
