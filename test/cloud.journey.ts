@@ -73,6 +73,7 @@ beforeAll(async () => void (providers = await startProviders()));
 afterAll(() => providers?.close());
 beforeEach(async () => {
   Object.assign(providers.cloud.behaviour, { conduct: 'well', tokenSeconds: 900 });
+  providers.google.identity.behaviour.tokenSeconds = 3600;
   folder = mkdtempSync(join(tmpdir(), 'cloud-journey-'));
   await open();
   // What is sent leaves at once.
@@ -243,6 +244,22 @@ test('who may only read a mailbox gives the permission to send in the browser, a
   await application.until(`!document.body.innerText.includes('Reconnect to enable sending')`);
   await confirmSending();
   await until('the answer has left', () => google.mail.sent.some(({ data }) => data.includes('I come along.')));
+});
+
+test('a grant that was taken back at Google is given again in the browser, and mail comes again', async () => {
+  const { cloud, google } = providers;
+  google.identity.behaviour.tokenSeconds = 8;
+  await receive('jana@gmail.com', 'Ferry');
+  await cloud.mailboxes.link(ANN, 'google', 'jana@gmail.com');
+  await signIn(true);
+  await untilHere('jana@gmail.com');
+  google.identity.revokeAccess('jana@gmail.com');
+  await application.untilShown('New mail for jana@gmail.com waits until you sign in again.');
+  google.identity.behaviour.whoSignsIn = 'jana@gmail.com';
+  await application.act({ do: 'click', selector: '[aria-label="Sign in again for jana@gmail.com"]' });
+  await receive('jana@gmail.com', 'Tides');
+  await untilListed('Ferry', 'Tides');
+  await application.until(`!document.body.innerText.includes('waits until you sign in again')`);
 });
 
 test('while the cloud is gone nothing vanishes, and a letter waits and then arrives once', async () => {

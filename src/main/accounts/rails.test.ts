@@ -8,7 +8,6 @@ import { RailMapStore } from './railMap.ts';
 import {
   buildAccountRoutes,
   registerOAuthAccountsWithEngine,
-  resolveAccountProvider,
   routeOAuthAccount,
   type RoutedAccount,
   type RoutingPorts,
@@ -48,7 +47,7 @@ test('the engine serves only cloud-linked mailboxes of its providers, while it r
   });
 });
 
-test('the rail map outlives the process, keeps only what makes sense and answers without the cloud', async () => {
+test('the rail map outlives the process, and keeps only what makes sense', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'rails-'));
   const map = new RailMapStore(dir, { now: () => 7 });
   map.upsert('platform:1', ' ', 'engine');
@@ -59,13 +58,6 @@ test('the rail map outlives the process, keeps only what makes sense and answers
     'platform:7': { provider: 'google', rail: 'engine', resolvedAt: 7 },
   });
 
-  const ask = (answer: Promise<string | null>) => ({ railMap: map, resolveProvider: () => answer, timeoutMs: 5 });
-  const never = new Promise<null>(() => {});
-  const known = await resolveAccountProvider({ accountId: 'platform:7', ...ask(never) });
-  assert.deepEqual(known, { ok: true, provider: 'google', fromMap: true });
-  const silent = await resolveAccountProvider({ accountId: 'platform:8', ...ask(never) });
-  assert.deepEqual(silent, { ok: false, fromMap: false });
-
   const entries = '{"platform:1":{"provider":"m365","rail":"engine"},"platform:2":{"rail":"engine"}}';
   writeFileSync(map.filePath, entries);
   assert.deepEqual(map.accountIds(), ['platform:1']);
@@ -74,19 +66,13 @@ test('the rail map outlives the process, keeps only what makes sense and answers
   assert.match(readFileSync(map.filePath, 'utf8'), /99/);
 });
 
-test('registration goes on after a failure, uses what is known offline and sends each account once', async () => {
+test('registration goes on after a failure, and sends each account once', async () => {
   const rows = [1, 2, 3, 4, 1].map((n): AccountSummary => {
     return { account_id: `platform:${n}`, email: `${n}@work.example`, display_name: null };
   });
   const sent: string[] = [];
   const result = await registerOAuthAccountsWithEngine(rows, {
-    async resolveProvider(accountId) {
-      if (accountId === 'platform:1') throw new Error('offline');
-      return accountId === 'platform:3' ? 'proton' : 'M365';
-    },
-    railMapProviderFor: () => 'google',
-    isRailOn: true,
-    isEngineRunning: true,
+    providerOf: (accountId) => (accountId === 'platform:3' ? 'proton' : 'M365'),
     engine: {
       async addAccount({ account_id, oauth }) {
         sent.push(`${account_id} ${oauth?.provider}`);
@@ -99,5 +85,5 @@ test('registration goes on after a failure, uses what is known offline and sends
     },
   });
   assert.deepEqual(result, { registered: ['platform:1', 'platform:4'], skipped: ['platform:2', 'platform:3'] });
-  assert.deepEqual(sent, ['platform:1 google', 'platform:2 m365', 'platform:4 m365']);
+  assert.deepEqual(sent, ['platform:1 m365', 'platform:2 m365', 'platform:4 m365']);
 });

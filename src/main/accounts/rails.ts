@@ -2,7 +2,6 @@
  * Decides for each mailbox who serves it: the engine from the local store, or the cloud service itself. Only Gmail and
  * Microsoft 365 mailboxes that are linked in the cloud have the choice.
  */
-import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import {
   type AccountConfig,
@@ -15,10 +14,8 @@ import {
 } from '../../engine/accounts.ts';
 import type { AccountsEnginePort } from '../engine/ports.ts';
 import type { SupervisorStatus } from '../engine/supervisor.ts';
-import type { RailMapStore } from './railMap.ts';
 
 export const ENGINE_RAIL_PROVIDERS: ReadonlySet<string> = new Set<OAuthProvider>(['google', 'm365']);
-export const PROVIDER_RESOLVE_TIMEOUT_MS = 3000;
 
 export type OAuthRoute = 'engineRail' | 'platformReadThrough';
 
@@ -66,31 +63,6 @@ export function routeOAuthAccount(account: RoutedAccount, ports: RoutingPorts): 
   return isServedByEngine ? 'engineRail' : 'platformReadThrough';
 }
 
-export type ResolvedProvider = { ok: true; provider: string; fromMap: boolean } | { ok: false; fromMap: false };
-
-/** Asks the cloud only for a mailbox that the map does not know. */
-export async function resolveAccountProvider({
-  accountId,
-  railMap,
-  resolveProvider,
-  timeoutMs = PROVIDER_RESOLVE_TIMEOUT_MS,
-}: {
-  accountId: AccountId;
-  railMap?: Pick<RailMapStore, 'get'>;
-  resolveProvider(accountId: AccountId): Promise<string | null>;
-  timeoutMs?: number;
-}): Promise<ResolvedProvider> {
-  const known = railMap?.get(accountId)?.provider;
-  if (known) return { ok: true, provider: known, fromMap: true };
-  try {
-    const answer = await Promise.race([resolveProvider(accountId), wait(timeoutMs, null, { ref: false })]);
-    const provider = normalised(answer);
-    return provider ? { ok: true, provider, fromMap: false } : { ok: false, fromMap: false };
-  } catch {
-    return { ok: false, fromMap: false };
-  }
-}
-
 export interface AccountRoutePorts {
   providerFor(accountId: AccountId): string | null;
   engineHolds(accountId: AccountId): boolean;
@@ -106,7 +78,7 @@ export function buildAccountRoutes(
   routing: RoutingPorts,
 ): AccountRoutes {
   const routeOf = (accountId: AccountId): AccountRoutes[AccountId] => {
-    const source = accountId.startsWith('platform:') ? { source: 'platform' as const } : {};
+    const source = isPlatformShapedAccountId(accountId) ? { source: 'platform' as const } : {};
     const isServedByEngine =
       isLocalAccount?.(accountId) ||
       routeOAuthAccount({ account_id: accountId, provider: providerFor(accountId), ...source }, routing) ===
@@ -117,21 +89,6 @@ export function buildAccountRoutes(
   };
   const ids = accountIds.filter((id): id is AccountId => typeof id === 'string' && id !== '');
   return Object.fromEntries(ids.map((accountId) => [accountId, routeOf(accountId)]));
-}
-
-export function accountKnownToEngine(
-  accountId: AccountId,
-  railMap: Pick<RailMapStore, 'get'>,
-  hasStoreRows: (accountId: AccountId) => boolean,
-): boolean {
-  return railMap.get(accountId)?.rail === 'engine' || hasStoreRows(accountId);
-}
-
-/** After a cloud outage the mailboxes that the engine serves are still the user's. */
-export function seedOwnedPlatformIds(owned: Set<AccountId>, ...idLists: Iterable<AccountId>[]): void {
-  for (const ids of idLists) {
-    for (const id of ids) if (isPlatformShapedAccountId(id)) owned.add(id);
-  }
 }
 
 export function oauthProviderFor(provider: string | null | undefined): OAuthProvider | null {
@@ -156,28 +113,21 @@ export function buildOAuthAccountConfig(
 }
 
 export interface RegistrationPorts {
-  resolveProvider(accountId: AccountId): Promise<string | null>;
+  providerOf(accountId: AccountId): string | null | undefined;
   engine: Pick<AccountsEnginePort, 'addAccount'>;
-  isRailOn: boolean;
-  isEngineRunning: boolean;
-  /** What was known before, for when the cloud cannot be asked. */
-  railMapProviderFor?(accountId: AccountId): string | null | undefined;
   onRegistered?(accountId: AccountId, provider: OAuthProvider): void;
 }
 
 /** Tells the engine of the mailboxes that are linked in the cloud. One that fails does not stop the others. */
 export async function registerOAuthAccountsWithEngine(
   summaries: readonly AccountSummary[],
-  { resolveProvider, engine, isRailOn, isEngineRunning, railMapProviderFor, onRegistered }: RegistrationPorts,
+  { providerOf, engine, onRegistered }: RegistrationPorts,
 ): Promise<{ registered: AccountId[]; skipped: AccountId[] }> {
   const registered: AccountId[] = [];
   const skipped: AccountId[] = [];
-  if (!isRailOn || !isEngineRunning) return { registered, skipped };
 
   async function register(summary: AccountSummary): Promise<OAuthProvider | null> {
-    const accountId = summary.account_id;
-    const resolved = await resolveProvider(accountId).catch(() => null);
-    const provider = oauthProviderFor(resolved || railMapProviderFor?.(accountId));
+    const provider = oauthProviderFor(providerOf(summary.account_id));
     if (!provider) return null;
     const { ok } = await engine.addAccount(buildOAuthAccountConfig(summary, provider));
     return ok ? provider : null;

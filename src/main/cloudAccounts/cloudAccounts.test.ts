@@ -191,7 +191,8 @@ test('a list that the cloud could not give is read as soon as it is back, or its
     assert.deepEqual((await told()).windows, []);
     world.cloud = cloud;
     if (isUserBack) comeBack();
-    await until('the mailboxes are listed', async () => (await told()).windows.length === 3);
+    const windows: string[] = [];
+    await until('they are listed', async () => windows.push(...(await told()).windows) === 3);
   }
 });
 

@@ -230,10 +230,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     );
     const wantedRow = (id: AccountId) => wanted.find((row) => row.account_id === id);
     await registerOAuthAccountsWithEngine(wanted, {
-      isRailOn: true,
-      isEngineRunning: true,
-      resolveProvider: async (id) => wantedRow(id)?.oauth_provider ?? null,
-      railMapProviderFor: (id) => railMap.get(id)?.provider,
+      providerOf: (id) => wantedRow(id)?.oauth_provider ?? railMap.get(id)?.provider,
       engine: {
         async addAccount(config) {
           if (!isLatest()) return { ok: false, error: 'overtaken' };

@@ -8,7 +8,7 @@ import type {
   PlatformRequestPermissionsRequest,
   PlatformRequestPermissionsResult,
 } from '../../../bridge/cloud.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { isSafeAuthorizeUrl } from '../accounts/oauth/authorizeUrl.ts';
 import type { MessageFiles } from '../attachments/messageFiles.ts';
@@ -53,7 +53,7 @@ export function createCloudMail(ports: CloudMailPorts) {
   engine.onEvent(observe);
 
   function takeOver(accountId: AccountId): void {
-    if (announcedHere.has(accountId) || !accountId.startsWith('platform:')) return;
+    if (announcedHere.has(accountId) || !isPlatformShapedAccountId(accountId)) return;
     announcedHere.add(accountId);
     notifications.forgetReadThrough(accountId);
   }

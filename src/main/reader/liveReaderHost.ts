@@ -30,7 +30,7 @@ import {
   type FolderTreeNode,
   type ViewCounts,
 } from '../../data/threadLists.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { mergeLocalHeadersWithServer, type ServerSearchDeps, type ServerSearchFn } from '../search/providerSearch.ts';
@@ -350,7 +350,7 @@ export class LiveReaderHost {
     if (!listSnoozed) throw new SnoozedViewUnavailableError();
     const accountIds = request.accountIds?.length ? request.accountIds : [request.accountId];
     // The engine has no list for a cloud account that it has never seen.
-    const held = accountIds.filter((id) => !id.startsWith('platform:') || this.#isEngineKnown(id));
+    const held = accountIds.filter((id) => !isPlatformShapedAccountId(id) || this.#isEngineKnown(id));
     const lists = await Promise.all(held.map((id) => listSnoozed(id)));
     return { ...request, snoozedMessageIds: lists.flat().map(({ messageId }) => messageId) };
   }

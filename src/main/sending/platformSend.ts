@@ -109,9 +109,6 @@ export function parsePlatformSendAttachmentsDetailed(
   return { attachments: plan.acceptedIndexes.map((index) => files[index]!), excluded };
 }
 
-export const parsePlatformSendAttachments = (value: unknown): WrittenAttachment[] =>
-  parsePlatformSendAttachmentsDetailed(value).attachments;
-
 export function parsePlatformSendRequest(payload: unknown, sizeOf?: SizeOfFile): ParsedPlatformSendRequest {
   const { attachments: files, operationId, intentToken, ...letter } = REQUEST.parse(payload);
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files, sizeOf);

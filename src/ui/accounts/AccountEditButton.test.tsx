@@ -6,15 +6,14 @@ import type { BrokeredMigrationRunResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { AccountEditButton, type AccountEditButtonProps } from './AccountEditButton.tsx';
-import { invokeAccountsUpdate, moveDisplayNameOverride, rekeyThroughMigration } from './accountEdits.ts';
+import { invokeAccountsUpdate, rekeyThroughMigration } from './accountEdits.ts';
 
 afterEach(cleanup);
 
 /** Shows the button of one row and tells which channels it used. */
 function show(props: Partial<AccountEditButtonProps>, answers: Record<string, (...args: never[]) => unknown> = {}) {
   const calls: unknown[][] = [];
-  const all: typeof answers = { [IPC.accountsGetDisplayNameOverrides]: () => ({}), ...answers };
-  const heard = Object.entries(all).map(([channel, answer]) => [
+  const heard = Object.entries(answers).map(([channel, answer]) => [
     channel,
     (...args: never[]) => {
       calls.push([channel, ...args]);
@@ -67,7 +66,6 @@ test('a mailbox of the cloud moves in place, or stays as it was and says why', a
   await press(...SWITCH);
   assert.deepEqual(moved, [
     [IPC.accountsMigrationRun, 'platform:7'],
-    [IPC.accountsGetDisplayNameOverrides],
     ['switched', `acc:${email}`],
   ]);
   cleanup();
@@ -125,22 +123,6 @@ test('a mailbox that was re-keyed has moved, whatever failed after that', async 
     reason: 'rekey_unavailable',
     detail: 'migration_not_wired',
   });
-
-  const names = new Map([
-    ['platform:7', 'Work'],
-    ['platform:8', 'Home'],
-  ]);
-  const port = {
-    getDisplayNameOverrides: async () => Object.fromEntries(names),
-    async setDisplayName(id: string, name: string) {
-      if (name) names.set(id, name);
-      else names.delete(id);
-      return Object.fromEntries(names);
-    },
-  };
-  await moveDisplayNameOverride('platform:7', 'acc:a', port);
-  await moveDisplayNameOverride('platform:9', 'acc:b', port);
-  assert.deepEqual(Object.fromEntries(names), { 'platform:8': 'Home', 'acc:a': 'Work' });
 
   const answer = await invokeAccountsUpdate({} as never, {});
   assert.match(answer.ok ? '' : answer.error, /^Editing a mailbox is not available in this build/);

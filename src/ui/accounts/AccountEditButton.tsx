@@ -5,7 +5,7 @@ import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
-import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
+import { switchPlatformAccountToOnDevice, rekeyThroughMigration } from './accountEdits.ts';
 import { parseAccountsList } from './accountsList.ts';
 import { reconsentCopy } from './connectFailures.ts';
 import { beginAccountReconsent, resolveReconsentProvider } from './reconsent.ts';
@@ -93,7 +93,7 @@ function SwitchButton({ accountId, displayName, email, oauthProvider, onSwitched
       } else {
         const result = await switchPlatformAccountToOnDevice(
           { platformId: accountId, provider: known.provider, email: known.email, displayName },
-          switchPorts(getBridge().accounts),
+          { rekey: rekeyThroughMigration(getBridge().accounts) },
         );
         if (!result.ok) throw new Error(result.detail ?? result.reason);
         const text = `Switched ${displayName} to on-device.`;

@@ -1,5 +1,5 @@
 /** Changes to connected mailboxes: saving an edited one, and moving one from the cloud onto this device. */
-import type { AddAccountResult, BrokeredMigrationRunResult, DisplayNameOverrides } from '../../../bridge/accounts.ts';
+import type { AddAccountResult, BrokeredMigrationRunResult } from '../../../bridge/accounts.ts';
 import { accountIdForEmail, type AccountConfig, type AccountId, type OAuthProvider } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -30,23 +30,19 @@ export interface SwitchInput {
 
 export interface SwitchPorts {
   rekey(fromId: AccountId, toId: AccountId): Promise<RekeyResult>;
-  rekeyDisplayName?(fromId: AccountId, toId: AccountId): Promise<void>;
 }
 
 /** The mailbox keeps its local mail and changes only its id. Nothing is connected anew and nothing is removed. */
 export async function switchPlatformAccountToOnDevice(
   input: SwitchInput,
-  { rekey, rekeyDisplayName }: SwitchPorts,
+  { rekey }: SwitchPorts,
 ): Promise<SwitchResult> {
   const platformId = input.platformId.trim();
   const email = input.email.trim();
   if (!platformId || !email) return { ok: false, reason: 'invalid_request' };
   const accountId = accountIdForEmail(email);
   const rekeyed = await rekey(platformId, accountId).catch(rekeyFault);
-  if (!rekeyed.ok) return rekeyed;
-  // The mailbox has moved by now, with or without its label.
-  await rekeyDisplayName?.(platformId, accountId).catch(() => {});
-  return { ok: true, accountId };
+  return rekeyed.ok ? { ok: true, accountId } : rekeyed;
 }
 
 const rekeyFault = (error: unknown): RekeyResult => ({
@@ -73,29 +69,5 @@ export function rekeyThroughMigration(accounts: MigrationPort) {
     } catch (error) {
       return rekeyFault(error);
     }
-  };
-}
-
-export interface DisplayNamePort {
-  getDisplayNameOverrides(): Promise<DisplayNameOverrides>;
-  setDisplayName(accountId: AccountId, name: string): Promise<DisplayNameOverrides>;
-}
-
-export async function moveDisplayNameOverride(
-  fromId: AccountId,
-  toId: AccountId,
-  accounts: DisplayNamePort,
-): Promise<void> {
-  const name = (await accounts.getDisplayNameOverrides())[fromId];
-  if (!name) return;
-  await accounts.setDisplayName(toId, name);
-  await accounts.setDisplayName(fromId, '');
-}
-
-/** Both, over the bridge, as the edit button and the set-up dialog need them. */
-export function switchPorts(accounts: MigrationPort & DisplayNamePort): SwitchPorts {
-  return {
-    rekey: rekeyThroughMigration(accounts),
-    rekeyDisplayName: (fromId, toId) => moveDisplayNameOverride(fromId, toId, accounts),
   };
 }

@@ -7,7 +7,7 @@ import type { AccountId, AccountSource, OAuthProvider } from '../../engine/accou
 import { shownFailure } from '../shownFailure.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
-import { switchPlatformAccountToOnDevice, switchPorts } from './accountEdits.ts';
+import { switchPlatformAccountToOnDevice, rekeyThroughMigration } from './accountEdits.ts';
 import { parseAccountsList } from './accountsList.ts';
 import { reasonCopy, reconsentCopy, standaloneReasonCopy } from './connectFailures.ts';
 import { beginAccountReconsent, inferOAuthProvider } from './reconsent.ts';
@@ -206,7 +206,7 @@ export function createAccountSetup({ accounts }: SetupBridge, edited?: EditedAcc
       const { accountId: platformId, email, displayName } = edited;
       const result = await switchPlatformAccountToOnDevice(
         { platformId, provider: asked.provider, email, displayName },
-        switchPorts(accounts),
+        { rekey: rekeyThroughMigration(accounts) },
       );
       if (result.ok) {
         advance({ phase: 'done' });

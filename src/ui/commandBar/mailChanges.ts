@@ -4,7 +4,7 @@ import { plainWords } from '../../engine/failures.ts';
 import { executeTaskCommand } from '../../engine/tasks.ts';
 import type { AccountRouteMap } from '../accountsHub/accountRoutes.ts';
 import { nextRequestId } from '../bridge/requestIds.ts';
-import { PLATFORM_ACCOUNT_PREFIX } from '../mailbox/accountLoad.ts';
+import { isPlatformAccountId } from '../mailbox/accountLoad.ts';
 import { READ_ONLY } from '../mailbox/triage/refusals.ts';
 import type { CommandSink } from '../mailTasks.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -25,7 +25,7 @@ export interface MailChangesPorts {
 
 function isReadOnly(accountId: AccountId, routes: AccountRouteMap): boolean {
   const row = routes[accountId];
-  return row ? row.route === 'platform' || !row.writable : accountId.startsWith(PLATFORM_ACCOUNT_PREFIX);
+  return row ? row.route === 'platform' || !row.writable : isPlatformAccountId(accountId);
 }
 
 function tellFailure(error: unknown): void {

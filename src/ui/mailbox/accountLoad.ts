@@ -1,5 +1,5 @@
 /** How the reading of mailboxes goes: of each alone, and of several at once without hiding that one has failed. */
-import type { AccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { knownAccount } from '../accountsHub/accountsHub.ts';
 
 /** "idle": there is none to read. A failed read is never "empty". */
@@ -19,10 +19,9 @@ export type ReadFailureKind =
 
 export const CLASSIC_PAGE_SIZE = 200;
 
-export const PLATFORM_ACCOUNT_PREFIX = 'platform:';
 /** Whether a mailbox is linked in the cloud, which alone may change its mail. */
 export const isPlatformAccountId = (accountId: unknown): accountId is AccountId =>
-  typeof accountId === 'string' && accountId.startsWith(PLATFORM_ACCOUNT_PREFIX);
+  typeof accountId === 'string' && isPlatformShapedAccountId(accountId);
 
 /** Whether its Inbox lies there alone, as that of one that nobody has listed yet may. */
 export const isReadInCloud = (accountId: unknown): accountId is AccountId =>

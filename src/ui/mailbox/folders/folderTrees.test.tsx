@@ -131,7 +131,7 @@ test('counts that nobody knows are no zeros', async () => {
 });
 
 test('a mailbox that was never on this computer is not empty', async () => {
-  const { result } = renderHook(() => useFolderTree('platform:a'));
+  const { result } = renderHook(() => useFolderTree('platform:7'));
   await pass(0);
   assert.equal(result.current.status, 'error');
   assert.match(result.current.notice ?? '', /on this Mac yet/);
