@@ -557,6 +557,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const networkWatch = createNetworkWatch({
     fingerprint: readNetworkFingerprint,
     onChanged: () => {
+      cloud.runtime.wake();
       engine.supervisor.sendCommand({ command: 'network_changed' }).catch(() => {
         // Without an engine there is nothing to tell; the next change is told again.
       });
