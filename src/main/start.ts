@@ -63,6 +63,7 @@ import {
   PlatformRecipientSource,
   registerRecipientsChannel,
 } from './recipients/recipients.ts';
+import { NOT_LINKED } from '../shared/sending/sendOutcome.ts';
 import { ConfirmedSendLedger } from './sending/confirmedSendLedger.ts';
 import { createSending } from './sending/sending.ts';
 import { AppearanceStore } from './settings/appearanceStore.ts';
@@ -482,8 +483,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     isInTrash: reader.isInTrash,
     fillStagedFiles: stagedFiles.fill,
-    cloudObstacle() {
-      if (cloud.runtime.getCurrentJwt() !== null) return undefined;
+    cloudObstacle(accountId) {
+      // Somebody else may have signed in since.
+      if (cloud.runtime.getCurrentJwt() !== null) return cloudAccounts.isOwned(accountId) ? undefined : NOT_LINKED;
       return cloud.isSignedOut() ? 'no_jwt' : AWAITS_SESSION;
     },
     forgetDraft: (draftId) => void drafts.forget(draftId),

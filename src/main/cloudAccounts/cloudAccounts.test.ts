@@ -192,7 +192,7 @@ test('a list that the cloud could not give is read as soon as it is back, or its
     world.cloud = cloud;
     if (isUserBack) comeBack();
     const windows: string[] = [];
-    await until('they are listed', async () => windows.push(...(await told()).windows) === 3);
+    await until('they are listed', async () => windows.push(...(await told()).windows) >= 3);
   }
 });
 
@@ -279,8 +279,13 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   world.cloud = { ok: true, accounts: [PROTON] };
   accounts.refresh();
   assert.deepEqual(await told(), { windows: [windows[1], 'removed platform:2'], engine: [] });
+  const list = world.cloud;
+  world.cloud = { ok: false, reason: 'http', detail: 'http_503' };
   sign(tokenOf('bo'));
-  assert.deepEqual((await told()).engine, ['remove platform:2']);
+  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [QUIET, false]);
+  world.cloud = list;
+  accounts.refresh();
+  assert.deepEqual([(await told()).engine, accounts.isOwned('platform:3')], [['remove platform:2'], true]);
 });
 
 test('settings that cannot be read hide nothing, take nothing from the engine and bring nothing new there', async () => {

@@ -119,8 +119,19 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const isWished = () => !isWishKnown() || userSettings.getAll().ingestionAutoPopulate;
   const isRailOn = () => engineOAuthRailEnabled({ env, isRailSettingOn: () => userSettings.getAll().engineOAuthRail });
   const isExcluded = (accountId: AccountId) => exclusions.has(accountId);
+  let knownOwner: string | undefined;
+  const ownerOfMail = () => (knownOwner ??= String(settings.get(OWNER_KEY, UNNAMED)));
+  function noteOwner(owner: string): void {
+    if (owner === ownerOfMail()) return;
+    knownOwner = owner;
+    try {
+      settings.set(OWNER_KEY, owner);
+    } catch (error) {
+      report('the note of whose mailboxes are here')(error);
+    }
+  }
   /** By the user. A session that ends by itself, or that the cloud refuses, takes no mail from this computer. */
-  const hasSignedOut = () => session.getCurrentJwt() === null && settings.get(OWNER_KEY, UNNAMED) === NOBODY;
+  const hasSignedOut = () => session.getCurrentJwt() === null && ownerOfMail() === NOBODY;
   const gate: PlatformRowGate = {
     get platformVisible() {
       return isWished() && !hasSignedOut();
@@ -138,7 +149,14 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       row ? [{ account_id: id, ...row, source: 'platform', oauth_provider: oauthProviderFor(provider) }] : [],
     );
   const rows = () => listed ?? remembered();
-  const shown = () => (gate.platformVisible ? rows().filter((row) => !isExcluded(row.account_id)) : []);
+  /** Somebody has signed in whose own mailboxes nobody knows yet. */
+  const areOfOthers = () => {
+    const jwt = session.getCurrentJwt();
+    const owner = ownerOfMail();
+    return jwt !== null && owner !== UNNAMED && owner !== (subjectOf(jwt) ?? UNNAMED);
+  };
+  const shown = () =>
+    gate.platformVisible && !areOfOthers() ? rows().filter((row) => !isExcluded(row.account_id)) : [];
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
 
   async function refresh({ isForNews = false }: RefreshOptions = {}): Promise<void> {
@@ -165,24 +183,18 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     }
     const { summaries, excludedIds, plan, platformRowsVisible } = decision;
     const visible = summaries.filter((row) => !excludedIds.includes(row.account_id));
-    if (isForNews && isDeepStrictEqual(visible, listed)) return;
+    const wereOfOthers = areOfOthers();
+    if (isForNews && !wereOfOthers && isDeepStrictEqual(visible, listed)) return;
+    if (jwt !== null) noteOwner(subjectOf(jwt) ?? UNNAMED);
     listed = visible;
     for (const event of plan.events) publish(event);
 
     const isListed = (id: AccountId) => summaries.some((row) => row.account_id === id);
     const missing = platformRowsVisible ? engineEntries().flatMap(({ id }) => (isListed(id) ? [] : [id])) : [];
-    const isOfOthers = jwt !== null && takeOver(subjectOf(jwt) ?? UNNAMED);
-    bringEngineInLine(isOfOthers ? missing : []);
-    if (isOfOthers || missing.length === 0) return;
+    bringEngineInLine(wereOfOthers ? missing : []);
+    if (wereOfOthers || missing.length === 0) return;
     const gone = await unlinkedAmong(missing);
     if (mine === refreshes && gone.length > 0) bringEngineInLine(gone);
-  }
-
-  /** Whether what is here was somebody else's until now. */
-  function takeOver(owner: string): boolean {
-    const before = settings.get(OWNER_KEY, UNNAMED);
-    if (owner !== before) settings.set(OWNER_KEY, owner);
-    return owner !== before && before !== UNNAMED;
   }
 
   /** A list may lack a mailbox by a fault of the cloud's, which then still gives access to it, or says something else. */
@@ -338,7 +350,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     exclusions,
     refresh: (): void => void refreshSoon(),
     /** The user signs out. What follows from it happens once the token has gone. */
-    signOut: (): void => settings.set(OWNER_KEY, NOBODY),
+    signOut: (): void => noteOwner(NOBODY),
     armBrokeredTokenBridge,
     /** A browser has opened in which the user lets the cloud into a mailbox. */
     expectAccess: (): void => void expectAccess(),

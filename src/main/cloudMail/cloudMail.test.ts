@@ -201,7 +201,7 @@ test('what the engine has named is sorted at the cloud under its name there, fou
   assert.ok(!asked.some((line) => line.includes('messages?')));
   assert.deepEqual(await sort('only-here'), { ok: false, reason: 'message_not_found' });
   routes['GET /api/v1/messages?'] = 'ECONNRESET';
-  assert.deepEqual(await sort('only-here'), { ok: false, reason: 'network:ECONNRESET' });
+  assert.deepEqual(await sort('only-here'), { ok: false, reason: 'message_read_failed', detail: 'network:ECONNRESET' });
   assert.deepEqual(await sort('only-here', 'delete'), { ok: false, reason: 'invalid_action' });
   assert.equal(bodies.length, 2);
 });

@@ -10,11 +10,13 @@ import {
 } from '../../../bridge/cloud.ts';
 import { isFilledText, isOneOf } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { cloudFailureKind } from '../../engine/failures.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { messageIdFromThreadId, platformNumericId } from '../../shared/cloudIds.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { CloudName, FindCloudName } from './cloudNames.ts';
 import type { PlatformMail } from './platformMail.ts';
+import { refusal } from './refusals.ts';
 import type { StoredMail } from './readRouting.ts';
 
 export interface CloudSortingPorts {
@@ -47,6 +49,8 @@ export function createCloudSorting({ cloud, store, findName, isServedHere, engin
     const { accountId, threadId } = request;
     const isNamedByEngine = isComplete(request) && messageIdFromThreadId(accountId, threadId) === null;
     const name: CloudName = isNamedByEngine ? await nameInCloud(accountId, threadId) : { ok: true, threadId };
+    // No change was asked for yet, which a reason of the line's alone would leave open.
+    if (!name.ok && cloudFailureKind(name.reason)) return refusal('message_read_failed', { detail: name.reason });
     if (!name.ok) return name;
     const answer = await cloud.triage({ ...request, threadId: name.threadId });
     if (!answer.ok) return answer;

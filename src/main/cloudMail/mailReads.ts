@@ -52,7 +52,10 @@ export function createMailReads({
   isOwned,
 }: MailReadPorts): Pick<PlatformMail, 'list' | 'getThreadMessages' | 'resolveAttachmentDownloads'> {
   async function readMessages(query: Record<string, string | number>) {
-    const answer = await api.get(`${MESSAGES_PATH}?${new URLSearchParams(query as Record<string, string>)}`);
+    const asked = api.get(`${MESSAGES_PATH}?${new URLSearchParams(query as Record<string, string>)}`);
+    // The first record takes as long as a hundred later ones. Now nobody waits for it.
+    parseMessage({ id: 0 });
+    const answer = await asked;
     if (!answer.ok) return answer;
     const { items, total } = fieldsOf(answer.data);
     return Array.isArray(items)

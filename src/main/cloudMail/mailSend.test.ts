@@ -22,13 +22,14 @@ const ASKS: FakeAnswer = { status: 428, body: { requiresConfirmation: true, conf
 /** Each attempt gets the next of the answers; "signed out" and "session over" end the session before it. */
 function open(...answers: FakeAnswer[]) {
   const cloud = createFakeCloud({ 'POST /api/v1/messages': () => answers.shift()! });
-  const send = createMailSend({
-    async postRaw(path, body) {
+  const api = {
+    async postRaw(path: string, body?: object) {
       const isOutage = answers[0] === 'session over';
       if (isOutage || answers[0] === 'signed out') Object.assign(cloud.session, { jwt: null, isOutage });
       return cloud.api.postRaw(path, body);
     },
-  });
+  };
+  const send = createMailSend(api, (accountId) => accountId !== 'platform:43');
   return { ...cloud, send };
 }
 
@@ -129,12 +130,14 @@ test('what has no way to the cloud never leaves', async () => {
   const answers: PlatformSendResult[] = [
     await send({ ...LETTER, accountId: 'acc:ann@mail.example' }),
     await send({ ...LETTER, to: [] }),
+    await send({ ...LETTER, accountId: 'platform:43' }),
   ];
   acquireEraseSendBarrier();
   answers.push(await send(LETTER));
   assert.deepEqual(answers, [
     refused('not_platform_account', 'local_refusal'),
     refused('no_recipients', 'local_refusal'),
+    refused('account_not_found', 'local_refusal'),
     refused('local_mail_erasing', 'local_refusal'),
   ]);
   assert.deepEqual(asked, []);

@@ -5,7 +5,9 @@
 import { randomUUID } from 'node:crypto';
 import type { PlatformSendPhase, PlatformSendResult } from '../../../bridge/cloud.ts';
 import { fieldsOf, isObject, isRecord } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import { platformNumericId } from '../../shared/cloudIds.ts';
+import { NOT_LINKED } from '../../shared/sending/sendOutcome.ts';
 import { isSuccess } from '../auth/cloudRequests.ts';
 import { isWithoutSession, type PlatformApiClient } from '../auth/platformApiClient.ts';
 import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
@@ -44,7 +46,10 @@ export function sendBody(request: PlatformSendRequest, accountNumber: number, id
   };
 }
 
-export function createMailSend(api: Pick<PlatformApiClient, 'postRaw'>): PlatformMail['send'] {
+export function createMailSend(
+  api: Pick<PlatformApiClient, 'postRaw'>,
+  isOwned: (accountId: AccountId) => boolean,
+): PlatformMail['send'] {
   /** This cloud has sent a letter that came without a token. */
   let sendsUnasked = false;
 
@@ -59,6 +64,8 @@ export function createMailSend(api: Pick<PlatformApiClient, 'postRaw'>): Platfor
     const accountNumber = platformNumericId(request.accountId);
     if (eraseSendBarrierHeld()) return failed('local_refusal', 'local_mail_erasing');
     if (accountNumber === null) return failed('local_refusal', 'not_platform_account');
+    // A letter may be open since before somebody else signed in.
+    if (!isOwned(request.accountId)) return failed('local_refusal', NOT_LINKED);
     if ([...request.to, ...request.cc, ...request.bcc].length === 0) return failed('local_refusal', 'no_recipients');
 
     const body = sendBody(request, accountNumber, request.idempotencyKey ?? randomUUID());

@@ -22,7 +22,7 @@ export function createPlatformMailClient({ api, isOwned, onProviderResolved }: P
   return {
     ...createMailReads({ api, mailboxes, stars, isOwned }),
     ...createMailWrites({ api, mailboxes, stars }),
-    send: createMailSend(api),
+    send: createMailSend(api, isOwned),
     async resolveProvider(accountId) {
       const found = await mailboxes.find(accountId);
       return found.ok ? found.mailbox.provider || null : null;

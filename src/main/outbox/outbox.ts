@@ -41,8 +41,8 @@ export interface OutboxPorts {
   letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'wasHandedOver'>;
   /** Whether the message lies in Trash; false when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
-  /** Why nothing can leave through the cloud at this moment, as "no_jwt": its letters wait. */
-  cloudObstacle(): string | undefined;
+  /** Why nothing of this mailbox can leave through the cloud at this moment, as "no_jwt": its letters wait. */
+  cloudObstacle(accountId: AccountId): string | undefined;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
   /** Takes away what is kept of a letter that was written here. */
@@ -185,7 +185,7 @@ export function createOutbox(ports: OutboxPorts) {
         if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
         if (item.isOutdated) return { ok: false, reason: DRAFT_CHANGED };
         // Nobody is asked about what could not be sent afterwards.
-        const obstacle = rail === 'platform' ? ports.cloudObstacle() : undefined;
+        const obstacle = rail === 'platform' ? ports.cloudObstacle(item.accountId) : undefined;
         if (obstacle) return { ok: false, reason: obstacle };
         const { accountId, draftId, fromIdentity, rfc822 } = item;
         const [, header] = /^Message-ID: *(.*?)\r?$/im.exec(headOf(rfc822)) ?? [];

@@ -89,7 +89,7 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
     findSession: async () => {},
-    sendThroughCloud: createMailSend(post.api),
+    sendThroughCloud: createMailSend(post.api, () => true),
     outbox,
     letters,
     ledger,

@@ -48,6 +48,8 @@ export const PRE_TRANSPORT_LOCAL_OUTBOX_REASON = 'network:local_send_record';
 export const NOT_SAVED = 'network:not_saved';
 /** Of Tavren: letters of its mailboxes wait until somebody has signed in again. */
 export const SIGNED_OUT = 'no_jwt';
+/** Its mailbox is not among those of whoever is signed in, who must not get to see it: it waits for its writer. */
+export const NOT_LINKED = 'account_not_found';
 export const SENT_ELSEWHERE = 'post_send_bookkeeping:sent_elsewhere';
 
 /** Why nobody knows whether a letter has arrived, where no server or engine says so. */

@@ -97,9 +97,11 @@ test('a list that cannot be read is tried again, and is never a list without acc
 test('what the engine says while a list is under way outlives the list', async () => {
   const { store, push, answer, fail, state } = openStore([1]);
   push(changed(row('new@x.example')));
+  push(changed({ ...row('old@x.example'), display_name: 'Renamed' }));
   push(removed('gone@x.example'));
   await answer(0, { accounts: [row('old@x.example'), row('gone@x.example')], engineRead: 'ok' });
   assert.deepEqual(state(), { kind: 'ready', engineRead: 'ok', accounts: ['old@x.example', 'new@x.example'] });
+  assert.equal(store.getAccounts()[0]?.displayName, 'Renamed');
 
   // Two lists cross: the one that was asked for later holds.
   void store.refresh();

@@ -152,7 +152,7 @@ export function createLiveAccountStore(
     rows = new Map();
     // The list may be older than what the engine has said since.
     for (const row of accounts) if (meanwhile.get(row.account_id) !== null) upsert(row);
-    for (const row of meanwhile.values()) if (row && !rows.has(row.account_id)) upsert(row);
+    for (const row of meanwhile.values()) if (row) upsert(row);
     cancelRetry();
     publish({ kind: 'ready', ...statuses });
     return null;

@@ -11,6 +11,7 @@ import {
   isOffline,
   keptReason,
   LOGIN_REFUSED,
+  NOT_LINKED,
   outcomeOfCloudSend,
   outcomeOfQuestion,
   outcomeOfSend,
@@ -132,7 +133,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
     }
     // The main process has put it aside by itself, or it is gone.
     if (cause === DRAFT_CHANGED || cause === 'not_in_outbox') return 'cancelled';
-    if (cause === SIGNED_OUT || cause.startsWith('network:')) return wait(cause, BUSY_MS);
+    if (cause === SIGNED_OUT || cause === NOT_LINKED || cause.startsWith('network:')) return wait(cause, BUSY_MS);
     return fate === 'stopped' ? park('failed', cause) : wait(item.error, BUSY_MS);
   }
 
