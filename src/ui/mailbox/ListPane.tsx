@@ -303,13 +303,13 @@ function useDraftEditing({ rowOf }: Mailbox, onCompose: OnCompose | undefined) {
 }
 
 function useAccountChips(accounts: readonly AccountSummary[]) {
+  // Under a pointer, the rows of a mailbox that has gone stay a moment longer.
+  const [chips] = useState(() => new Map<AccountId, { initials: string; color: string; label: string }>());
   return useMemo(() => {
-    const chips = new Map(
-      accounts.map(({ accountId, displayName }) => [
-        accountId,
-        { initials: accountInitials(displayName), color: accountAccentColor(accountId), label: displayName },
-      ]),
-    );
+    for (const { accountId, displayName } of accounts) {
+      const initials = accountInitials(displayName);
+      chips.set(accountId, { initials, color: accountAccentColor(accountId), label: displayName });
+    }
     return (accountId: AccountId) => chips.get(accountId) ?? { initials: '?', color: 'currentColor', label: accountId };
-  }, [accounts]);
+  }, [accounts, chips]);
 }
