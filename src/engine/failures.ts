@@ -142,6 +142,16 @@ export const pushUnavailable = (reason: string): string => `push unavailable (${
 export const pushObstacle = (words: string): string | undefined =>
   /^push unavailable \((.+)\)(?: — IDLE\/poll)?$/.exec(words.trim())?.[1];
 
+/** In that reason: nothing is wrong, for the mailbox gets its mail at once by other ways or has nobody at Tavren. */
+export const WITHOUT_PUSH = {
+  signedOut: 'sign in to Tavren to turn on push',
+  imap: 'IMAP accounts use IDLE instead of cloud push',
+  shared: 'shared and delegated mailboxes stay on polling',
+} as const;
+
+export const needsNoPush = (words: string): boolean =>
+  Object.values<string | undefined>(WITHOUT_PUSH).includes(pushObstacle(words));
+
 /** In that reason: the relay does not take what the main process had from it, and needs a new one. */
 export const RELAY_AUTH_FAILED_PREFIX = 'Tavren push refused its own key';
 

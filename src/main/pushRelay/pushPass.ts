@@ -3,6 +3,7 @@
  * either listens or says why not.
  */
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
+import { WITHOUT_PUSH } from '../../engine/failures.ts';
 import type { EngineSide } from './engineSide.ts';
 import type { ProviderTokenResult } from './providerToken.ts';
 import type { PushRelayOrigin } from './relayOrigin.ts';
@@ -67,7 +68,7 @@ export async function makePass(known: Iterable<AccountId>, ports: PassPorts, mem
   if (relay.origin === null) return giveUp(relay.reason);
   const jwt = getJwt();
   if (jwt === null) {
-    if (ports.isSignedOut()) return giveUp('sign in to Tavren to turn on push');
+    if (ports.isSignedOut()) return giveUp(WITHOUT_PUSH.signedOut);
     return isUsable(memory.bearer, now()) ? undefined : giveUp(UNREACHABLE);
   }
   if (isOver()) return;
@@ -91,9 +92,9 @@ async function findEligible(known: Iterable<AccountId>, { engine, resolveConfig,
     // Without one, as while the keychain is locked, nothing changes.
     const config = resolveConfig(accountId);
     if (!config) continue;
-    if (!config.oauth) await engine.markUnavailable(accountId, 'IMAP accounts use IDLE instead of cloud push');
+    if (!config.oauth) await engine.markUnavailable(accountId, WITHOUT_PUSH.imap);
     else if (config.mailbox_address) {
-      await engine.markUnavailable(accountId, 'shared and delegated mailboxes stay on polling');
+      await engine.markUnavailable(accountId, WITHOUT_PUSH.shared);
     } else {
       const provider = config.oauth.provider === 'google' ? 'gmail' : 'graph';
       mailboxes.push({ accountId, relayId: relayAccountId(accountId), config, provider });

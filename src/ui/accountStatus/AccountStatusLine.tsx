@@ -1,6 +1,6 @@
 /** How one account is doing, with the one thing that its user can do about a fault. */
 import { useRef, useState, type ReactNode } from 'react';
-import { plainWords } from '../../engine/failures.ts';
+import { needsNoPush, plainWords } from '../../engine/failures.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
@@ -56,7 +56,7 @@ export function AccountStatusLine({ account, health, onSignInAgain, syncLine }: 
         </span>
         {synced && <span>{synced}</span>}
         {retryHint && <span>{retryHint}</span>}
-        {push && (
+        {push && !needsNoPush(push.message) && (
           <span className="tavren-status-push" data-tooltip={push.message}>
             {pushStateLabel(push)}
           </span>

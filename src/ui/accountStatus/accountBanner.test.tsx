@@ -4,6 +4,7 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { SyncState } from '../../engine/events.ts';
+import { pushUnavailable, WITHOUT_PUSH } from '../../engine/failures.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { classifySyncState, EMPTY_STICKY, toAccountHealth } from './accountHealth.ts';
 import { AccountHealthBanner, type AccountHealthBannerProps } from './AccountHealthBanner.tsx';
@@ -189,4 +190,16 @@ test('a certificate fault offers its details and nothing else, and claims no cop
   await act(async () => void fireEvent.click(copy!));
   assert.ok(screen.getByText('Copied'));
   assert.match(copied, /a@work\.example[^]*invalid peer certificate: UnknownIssuer/);
+});
+
+test('only a push that is missing is told, and none that nobody needs', () => {
+  const labelFor = (reason: string) => {
+    const push = { state: 'unavailable' as const, message: pushUnavailable(reason) };
+    render(<AccountStatusLine account={account('a')} health={{ ...healthOf('a', { state: 'idle' }), push }} />);
+    const label = document.querySelector('.tavren-status-push')?.textContent;
+    cleanup();
+    return label;
+  };
+  assert.deepEqual(Object.values(WITHOUT_PUSH).map(labelFor), [undefined, undefined, undefined]);
+  assert.equal(labelFor('Tavren push service unreachable'), 'Push off: Tavren push service unreachable');
 });
