@@ -85,6 +85,9 @@ type FirstPage = Promise<Page | { failureKind: ReadFailureKind }>;
 export type RecentReads = Map<AccountId, FirstPage>;
 const JUST_NOW_MS = 2000;
 
+/** What fills the tallest window. The rest of an Inbox that nobody has seen yet comes behind it. */
+const FIRST_ROWS = 50;
+
 const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
 
 export function createPlatformInbox(
@@ -114,8 +117,7 @@ export function createPlatformInbox(
     set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: mailbox } });
   };
 
-  async function readPage(accountId: AccountId, offset: number): FirstPage {
-    const limit = CLASSIC_PAGE_SIZE;
+  async function readPage(accountId: AccountId, offset: number, limit = CLASSIC_PAGE_SIZE): FirstPage {
     try {
       const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
       const isLocal = answer['isLocal'] === true;
@@ -155,7 +157,8 @@ export function createPlatformInbox(
   }
 
   function readPageAnew(accountId: AccountId): FirstPage {
-    const page = readPage(accountId, 0);
+    const isAwaited = !search && mailboxOf(accountId).headers.length === 0;
+    const page = readPage(accountId, 0, isAwaited ? FIRST_ROWS : CLASSIC_PAGE_SIZE);
     if (search) return page;
     recent.set(accountId, page);
     const forget = () => recent.get(accountId) === page && recent.delete(accountId);
