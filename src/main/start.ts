@@ -353,7 +353,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   });
   /** Whether the user has the mailbox here, be it to read alone. */
   const isReadable = (accountId: AccountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId);
-  const platformMail = createPlatformMailClient({ api: cloud.api, isOwned: cloudAccounts.isOwned });
+  const platformMail = createPlatformMailClient({
+    api: cloud.api,
+    isOwned: cloudAccounts.isOwned,
+    mayLeave: (accountId) => cloud.runtime.getCurrentJwt() === null || cloudAccounts.isOwned(accountId),
+  });
   const cloudFiles = createCloudFiles({ cloud: platformMail });
   const pushRelay = createPushRelay({
     env: process.env,

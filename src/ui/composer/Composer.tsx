@@ -164,6 +164,11 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const isKnown = account !== undefined;
   const { probed, signedIn } = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
   const isSignedOut = probed && !signedIn;
+  const isUnlinked = isReadOnly && !isKnown;
+  useEffect(() => {
+    // Nobody tells a window that holds only its letter of a sign-out in another one.
+    if (isUnlinked && !desk.canFold) void tavrenSession.reprobe();
+  }, [isUnlinked, desk]);
   const hint = isReadOnly && !isKnown ? unlinkedMailboxHint(isSignedOut) : hintOf(blocker, state, account, statuses);
   /** Asked for by a key, and no answer any more once something else is in the way, or nothing. */
   const [explained, setExplained] = useState<string | null>(null);
