@@ -20,5 +20,7 @@ test('while a mailbox is read from another place its rows stay, and no longer', 
   assert.equal(take([own], [CLOUD]), 'in cloud a');
   assert.equal(take([mail('new', A, 4), own], [CLOUD]), 'new in cloud a');
   assert.equal(take([mail('here', CLOUD, 3), own]), 'here a');
+  // Moved onto this computer, it has another name there.
+  assert.equal(take([mail('here', 'acc:moved', 3), own], [CLOUD]), 'here a');
   assert.equal(take([], [CLOUD], 'another list'), '');
 });

@@ -14,7 +14,9 @@ export function createRowKeeper() {
       waitsFor: readonly AccountId[],
       order: ThreadOrder,
     ): readonly ThreadHeader[] {
-      const isMissing = ({ account_id: id }: ThreadHeader) => waitsFor.includes(id);
+      // A mailbox that was moved onto this computer has its conversations under the same names.
+      const there = new Set(waitsFor.length > 0 ? read.map(({ thread_id }) => thread_id) : []);
+      const isMissing = (header: ThreadHeader) => waitsFor.includes(header.account_id) && !there.has(header.thread_id);
       const kept = last.listKey === listKey ? last.headers.filter(isMissing) : [];
       const parts = new Map([
         ['read', read],

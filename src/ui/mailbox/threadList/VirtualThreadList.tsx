@@ -91,7 +91,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     overscan: useRowsAround(listKey),
     // Before anything was measured: the first rows are there with the first paint.
     initialRect: { width: 0, height: window.innerHeight },
-    getItemKey: (index) => rows[index]!.threadId,
+    // Two mailboxes may hold conversations of one name.
+    getItemKey: (index) => `${rows[index]!.accountId} ${rows[index]!.threadId}`,
   });
   useEffect(() => virtualizer.measure(), [virtualizer, estimateRowHeight]);
   useSteadyRows(virtualizer, rows, estimateRowHeight, listKey, isFromEnd);
