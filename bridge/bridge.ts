@@ -292,6 +292,8 @@ export function createBridge(transport: BridgeTransport) {
       enable: ask(IPC.agentAccessEnable),
       disable: ask(IPC.agentAccessDisable),
       regenerateToken: ask(IPC.agentAccessRegenerate),
+      setPort: ask(IPC.agentAccessSetPort),
+      getAuditLog: ask(IPC.agentAccessAuditLog),
     }),
   });
 

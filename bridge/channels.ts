@@ -5,6 +5,7 @@
 import type { AccountConfig, AccountId } from '../src/engine/accounts.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../src/engine/mail.ts';
+import type { AgentAccessLiveStatus, AgentAuditLogResult, AgentAuditQuery, AgentTokenResult } from './agentAccess.ts';
 import type {
   AccountsListResult,
   AddAccountResult,
@@ -192,11 +193,6 @@ export const UNANSWERED = {
     domainSendSetKey: 'tavren:settings:domain-send:set-key',
     domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
     domainSendCompose: 'tavren:settings:domain-send:compose',
-    agentAccessStatus: 'tavren:settings:agent-access:status',
-    agentAccessEncryptionAvailable: 'tavren:settings:agent-access:encryption-available',
-    agentAccessEnable: 'tavren:settings:agent-access:enable',
-    agentAccessDisable: 'tavren:settings:agent-access:disable',
-    agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
   },
 } as const;
 
@@ -271,6 +267,14 @@ export const CALENDAR_IPC = {
 
 export const IPC = {
   ...UNANSWERED.app,
+
+  agentAccessStatus: 'tavren:settings:agent-access:status',
+  agentAccessEncryptionAvailable: 'tavren:settings:agent-access:encryption-available',
+  agentAccessEnable: 'tavren:settings:agent-access:enable',
+  agentAccessDisable: 'tavren:settings:agent-access:disable',
+  agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
+  agentAccessSetPort: 'tavren:settings:agent-access:set-port',
+  agentAccessAuditLog: 'tavren:settings:agent-access:audit-log',
 
   getAppearanceSync: 'tavren:get-theme-sync',
   setThemePreference: 'tavren:set-theme-preference',
@@ -586,11 +590,13 @@ interface SettingsCalls {
   [UNANSWERED.app.domainSendSetKey]: Call<[key: string], unknown>;
   [UNANSWERED.app.domainSendRemoveKey]: Call<[], unknown>;
   [UNANSWERED.app.domainSendCompose]: Call<[request: unknown], unknown>;
-  [UNANSWERED.app.agentAccessStatus]: Call<[], unknown>;
-  [UNANSWERED.app.agentAccessEncryptionAvailable]: Call<[], unknown>;
-  [UNANSWERED.app.agentAccessEnable]: Call<[port?: number], unknown>;
-  [UNANSWERED.app.agentAccessDisable]: Call<[], unknown>;
-  [UNANSWERED.app.agentAccessRegenerate]: Call<[], unknown>;
+  [IPC.agentAccessStatus]: Call<[], AgentAccessLiveStatus>;
+  [IPC.agentAccessEncryptionAvailable]: Call<[], boolean>;
+  [IPC.agentAccessEnable]: Call<[port?: number], AgentTokenResult>;
+  [IPC.agentAccessDisable]: Call<[], AgentAccessLiveStatus>;
+  [IPC.agentAccessRegenerate]: Call<[], AgentTokenResult>;
+  [IPC.agentAccessSetPort]: Call<[port: number], AgentAccessLiveStatus>;
+  [IPC.agentAccessAuditLog]: Call<[query: AgentAuditQuery], AgentAuditLogResult>;
 }
 
 interface CalendarCalls {

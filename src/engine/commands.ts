@@ -23,7 +23,10 @@ export interface ContactWire {
 }
 
 export interface EvidenceQuery {
-  kind: 'sent';
+  /** What somebody has sent from the account, or what has reached it. */
+  kind: 'sent' | 'received';
+  /** Only of what was received: an address or a domain. */
+  sender?: string;
   recipient?: string;
   subject?: string;
   since_ms: number;
@@ -76,6 +79,8 @@ interface CommandFields {
   list_snoozed: { account_id: AccountId };
 
   execute_task: { account_id: AccountId; task: MailTaskWire };
+  /** The same for an agent, who may do less: nothing that deletes or hides mail. */
+  execute_automated_task: { account_id: AccountId; task: MailTaskWire };
   schedule_send: {
     account_id: AccountId;
     draft_id: string;
