@@ -20,6 +20,8 @@ export interface MailToolRequest {
   expires_at: string;
   /** What was allowed for a while was allowed in this conversation. */
   conversation_id?: string;
+  /** Aborted once its sender may ask for nothing any more: a wait ends, an open question closes as a no, nothing runs. */
+  signal?: AbortSignal;
 }
 
 export interface MailToolResult {
@@ -78,7 +80,7 @@ export interface MailEvidence {
   wasSent: Operation;
   proveNeverSent: Operation;
   /** `deadline` in epoch milliseconds. */
-  waitForOtp(args: ToolArguments, deadline: number | null): Promise<ToolAnswer>;
+  waitForOtp(args: ToolArguments, deadline: number | null, signal?: AbortSignal): Promise<ToolAnswer>;
 }
 
 export interface BatchScope {
@@ -90,6 +92,8 @@ export interface BatchScope {
 export interface ConfirmActionOptions {
   /** In epoch milliseconds. */
   deadline?: number;
+  /** Closes the question as a no. */
+  signal?: AbortSignal;
   /** With `batchScope`: the user may allow the same for a while. */
   offerBatch?: true;
   batchScope?: BatchScope;
@@ -106,8 +110,14 @@ export interface MailIntentPreviewUI {
     fromIdentity: string;
     rfc822: string;
     deadline: number;
+    signal?: AbortSignal;
   }): Promise<IntentPreviewToken | null>;
-  confirmDomainSend?(request: { sendId: string; send: object; deadline: number }): Promise<IntentPreviewToken | null>;
+  confirmDomainSend?(request: {
+    sendId: string;
+    send: object;
+    deadline: number;
+    signal?: AbortSignal;
+  }): Promise<IntentPreviewToken | null>;
 }
 
 export interface MailKillSwitch {
