@@ -38,7 +38,7 @@ import { readFor } from './toolReads.ts';
 import { failureOf, resultOf, TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 export const BATCH_APPROVAL_TTL_MS = 10 * 60 * 1000;
-export { QUARANTINE_FOLDER };
+export { QUARANTINE_FOLDER, TOOL_OUTPUT_MAX_CHARS };
 export { autonomyRefusal, mostRestrictiveAutonomy } from './toolClasses.ts';
 /** For what the assistant asks in a chat. */
 const CHAT_TOOL_LIFETIME_MS = 60_000;
@@ -144,7 +144,7 @@ export class MailToolExecutor implements MailToolRunner {
     if (signal?.aborted) return withdrawn(tool);
     const refusal = await this.#autonomyRefusalFor(call);
     if (refusal) return refusal;
-    if (DEFERRED_P4.has(tool) && !this.#calendars.supportsLocalWrites?.()) {
+    if (DEFERRED_P4.has(tool) && this.#calendars.supportsLocalWrites?.() !== true) {
       return failed(`${tool} deferred to P4 (calendar-write phase)`);
     }
     const { evidence, domainSend } = this.#options;
