@@ -53,7 +53,7 @@ const ANSWER_MS = 29_000;
 /** An import tells its progress, a user takes time to sign in, and only its end tells what became of a long task. */
 const isUnhurried = (command: ClientCommand): boolean =>
   ['begin_standalone_oauth', 'start_import', 'resolve_send_submission'].includes(command.command) ||
-  (command.command === 'execute_task' && isLongTask(command.task));
+  ('task' in command && isLongTask(command.task));
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
