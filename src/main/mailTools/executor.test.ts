@@ -152,7 +152,7 @@ test('how far agents may go is decided before anything is read, asked or done', 
     const set = setUp();
     Object.assign(set.state, state);
     const answer = await set.run(tool, { message_id: 'm1' }, more);
-    if (refusal) assert.match(String(answer), refusal);
+    if (refusal) assert.match(textOf(answer), refusal);
     assert.equal(typeof answer === 'string', refusal !== null, tool);
     assert.deepEqual([set.done.length, set.asked.length], [refusal ? 0 : 1, 0], tool);
   }
