@@ -9,12 +9,12 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { QUARANTINE_FOLDER, type IntentPreviewToken } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { mayHaveLeft } from '../../shared/sending/sendOutcome.ts';
 import { buildSendEnvelope } from '../agents/sendEnvelope.ts';
 import type { LocalToolExecutor, LocalToolRequest, LocalToolResult } from '../auth/tavrenChat.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import { batchFolderAllowed, batchScopeOf, createBatchGrants, grantKey, placeOf } from './batchGrants.ts';
 import { sendDomain } from './domainSending.ts';
+import { resolveScopedAccountId } from './engineStore.ts';
 import { writeInvitationReply } from './invitationReply.ts';
 import type {
   ConfirmedAction,
@@ -30,7 +30,7 @@ import type {
   ToolAnswer,
   ToolArguments,
 } from './mailTool.ts';
-import { obstacleTo, targetOf } from './obstacles.ts';
+import { needsFolders, obstacleTo, targetOf } from './obstacles.ts';
 import { createRepeatedRequests } from './repeatedRequests.ts';
 import { autonomyRefusal, BATCHABLE_TOOLS, DEFERRED_P4, MESSAGE_TOOLS, READ_TOOLS } from './toolClasses.ts';
 import { failed, type Failed } from './toolFailure.ts';
@@ -203,9 +203,9 @@ export class MailToolExecutor implements MailToolRunner {
       case 'mail_compose_draft':
         return store.composeDraft(args);
       case 'mail_mark_read':
-        return obstacleTo(tool, args, null) ?? store.markRead(args);
+        return (await obstacleTo(tool, args, [], store)) ?? store.markRead(args);
       case 'mail_flag':
-        return obstacleTo(tool, args, null) ?? store.setFlag(args);
+        return (await obstacleTo(tool, args, [], store)) ?? store.setFlag(args);
 
       case 'mail_archive':
         return this.#confirmGatedWrite(call, () => store.archive(args));
@@ -246,16 +246,16 @@ export class MailToolExecutor implements MailToolRunner {
     }
   }
 
-  /** Null where nobody can tell them, or where they don't matter. */
-  async #foldersFor({ tool, args }: Call): Promise<FolderTreeNode[] | null> {
+  /** Empty where nobody can tell them, or where they don't matter. */
+  async #foldersFor({ tool, args }: Call): Promise<FolderTreeNode[]> {
     const { foldersForAccount } = this.#options;
-    const accountId = args['account_id'];
-    if (!foldersForAccount || !isFilledText(accountId) || placeOf(tool, args) === undefined) return null;
+    const accountId = resolveScopedAccountId(args);
+    if (!foldersForAccount || !accountId || !needsFolders(tool)) return [];
     try {
       return await foldersForAccount(accountId);
     } catch {
       this.#audit(`batch-folder-read-unavailable tool=${tool}`);
-      return null;
+      return [];
     }
   }
 
@@ -264,13 +264,13 @@ export class MailToolExecutor implements MailToolRunner {
     const folders = await this.#foldersFor(call);
     const batch = BATCHABLE_TOOLS.has(tool) && conversationId ? batchScopeOf(tool, args) : null;
     const key = batch ? grantKey(conversationId, tool, batch) : '';
-    const mayBeBatched = (known: FolderTreeNode[] | null) =>
-      batch !== null && (tool === 'mail_archive' || batchFolderAllowed(placeOf(tool, args), known ?? []));
+    const mayBeBatched = (known: FolderTreeNode[]) =>
+      batch !== null && (tool === 'mail_archive' || batchFolderAllowed(placeOf(tool, args), known));
     const isBatchable = mayBeBatched(folders);
     // What its folder is may have changed since the user allowed it.
     if (!isBatchable) this.#grants.revoke(key);
 
-    const obstacle = obstacleTo(tool, args, folders);
+    const obstacle = await obstacleTo(tool, args, folders, this.#store);
     if (obstacle) return obstacle;
     if (isBatchable && this.#grants.holds(key)) {
       if (signal?.aborted) return withdrawn(tool);
@@ -344,10 +344,9 @@ export class MailToolExecutor implements MailToolRunner {
 function sendFailure(tool: string, { ok, error }: ToolAnswer): string {
   const why = failureText(error, 'unknown error');
   if (why.startsWith('send outcome unknown')) return `${tool}: ${why}`;
-  const isUnknown = ok !== false || !isFilledText(error) || mayHaveLeft(why);
-  return isUnknown
-    ? `${tool}: send outcome unknown — ${why.replace(/^send refused: /, '')}`
-    : `${tool}: send_draft failed — ${why}`;
+  return ok === false && isFilledText(error)
+    ? `${tool}: send_draft failed — ${why}`
+    : `${tool}: send outcome unknown — ${why}`;
 }
 
 function consentOf(answer: ConfirmedAction): { token: IntentPreviewToken; scope: 'once' | 'batch' } | null {
