@@ -461,7 +461,8 @@ test('a request that comes twice runs once, and both get its answer', async () =
   assert.equal((await chat.execute(request)).error, 'surfaces kill-switch active');
 });
 
-test('a store that breaks is a failure like any other', async () => {
-  const { run } = setUp({ answers: { searchMessages: new Error('db offline') } });
+test('a store that breaks, or refuses without a word, is a failure like any other', async () => {
+  const { run } = setUp({ answers: { searchMessages: new Error('db offline'), archive: { ok: false, error: null } } });
   assert.equal(await run('mail_search'), 'db offline');
+  assert.match(textOf(await run('mail_archive', { message_id: 'm1' })), /failed/);
 });

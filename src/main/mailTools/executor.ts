@@ -64,6 +64,8 @@ interface Call {
   deadline: number;
   conversationId: string;
   signal: AbortSignal | undefined;
+  /** The message that it is about, as the store answers it. */
+  target?: ToolAnswer;
 }
 
 interface Letter {
@@ -149,7 +151,12 @@ export class MailToolExecutor implements MailToolRunner {
     }
     const { evidence, domainSend } = this.#options;
     const sources = { store: this.#store, calendars: this.#calendars, evidence, domainSend };
-    return (await readFor(call, sources)) ?? (MESSAGE_TOOLS.has(tool) ? this.#changeMessage(call) : this.#act(call));
+    return (await readFor(call, sources)) ?? (MESSAGE_TOOLS.has(tool) ? this.#actOnMessage(call) : this.#act(call));
+  }
+
+  #stopped({ tool, signal }: Call): Failed | undefined {
+    if (this.#isKilled()) return failed('surfaces kill-switch active');
+    return signal?.aborted ? withdrawn(tool) : undefined;
   }
 
   async #autonomyRefusalFor({ tool, args }: Call): Promise<Failed | undefined> {
@@ -184,16 +191,14 @@ export class MailToolExecutor implements MailToolRunner {
 
   // --------------------------------------------------------------------------------------------- changes
 
-  async #changeMessage(call: Call): Promise<ToolAnswer> {
+  async #actOnMessage(call: Call): Promise<ToolAnswer> {
     const { tool, args } = call;
     const target = await targetOf(tool, args, this.#store);
     if (!target.ok) return target;
-    const known = { ...call, args: target.args };
+    const known = { ...call, args: target.args, target: target.answer };
     // Only now is it certain whose account it is, which may allow less.
     const refusal = target.args === args ? undefined : await this.#autonomyRefusalFor(known);
-    if (refusal) return refusal;
-    if (this.#isKilled()) return failed('surfaces kill-switch active');
-    return call.signal?.aborted ? withdrawn(tool) : this.#act(known);
+    return refusal ?? this.#stopped(call) ?? this.#act(known);
   }
 
   async #act(call: Call): Promise<ToolAnswer> {
@@ -273,7 +278,8 @@ export class MailToolExecutor implements MailToolRunner {
     const obstacle = await obstacleTo(tool, args, folders, this.#store);
     if (obstacle) return obstacle;
     if (isBatchable && this.#grants.holds(key)) {
-      if (signal?.aborted) return withdrawn(tool);
+      const stop = this.#stopped(call);
+      if (stop) return stop;
       this.#audit(`batch-approved tool=${tool}`);
       return apply('');
     }
@@ -309,13 +315,11 @@ export class MailToolExecutor implements MailToolRunner {
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
-    const { tool, args } = call;
-    const target = await targetOf(tool, args, this.#store);
-    if (!target.ok) return target;
-    const reply = await writeInvitationReply(this.#store, target.args, target.answer);
+    const { args, target = {} } = call;
+    const reply = await writeInvitationReply(this.#store, args, target);
     if (!reply.ok) return reply;
     const { partstat, ...letter } = reply;
-    return this.#confirmAndSend({ ...call, args: target.args }, letter, { response: args['response'], partstat });
+    return this.#confirmAndSend(call, letter, { response: args['response'], partstat });
   }
 
   async #confirmAndSend(call: Call, letter: Letter, extra: ToolAnswer): Promise<ToolAnswer> {

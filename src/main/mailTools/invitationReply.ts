@@ -21,7 +21,7 @@ import {
 } from '../../pim/rsvpIcs.ts';
 import { endingOfAnswers } from '../../shared/sending/draftIds.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
-import { failed, type Failed, hasFailed } from './toolFailure.ts';
+import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 export interface InvitationReply {
   ok: true;
@@ -34,7 +34,7 @@ export interface InvitationReply {
 
 const nothingSent = (why: string): Failed => failed(`mail_rsvp: ${why} — nothing was sent`);
 
-/** `message` is what `args` name, as the store reads it. */
+/** `message` is what `args` name, as the store has read it. */
 export async function writeInvitationReply(
   store: MailImapStore,
   args: ToolArguments,
@@ -53,7 +53,7 @@ export async function writeInvitationReply(
   if (read.invite.whyNotAnswered) return nothingSent('this event asks for no answer');
 
   const accounts = await store.listAccounts();
-  if (hasFailed(accounts)) return nothingSent('the mailboxes could not be listed');
+  if (failureIn(accounts)) return nothingSent('the mailboxes could not be listed');
   const own = addressesOf(accountId, accounts);
   const named = resolveAttendeeEmail({ ...args, account_id: undefined }, undefined);
   const attendeeEmail = named ?? invitedAddress(read.invite.guests, own);

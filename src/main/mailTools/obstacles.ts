@@ -9,7 +9,7 @@ import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveSc
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
 import { DEFERRED_P4 } from './toolClasses.ts';
-import { failed, type Failed, hasFailed } from './toolFailure.ts';
+import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 const INSTEAD = 'mail_quarantine sets a message aside';
 
@@ -32,7 +32,8 @@ export async function targetOf(
   if (!isFilledText(messageId)) return nothingDone(tool, 'message_id required (a conversation alone is not enough)');
   const accountId = isFilledText(named) ? named.trim() : undefined;
   const answer = await store.getMessage({ message_id: messageId, ...(accountId && { account_id: accountId }) });
-  if (hasFailed(answer)) return nothingDone(tool, answer.error);
+  const failure = failureIn(answer);
+  if (failure) return nothingDone(tool, failure.error);
   const { account_id: owner } = fieldsOf(answer['message']);
   if (!isFilledText(owner)) return nothingDone(tool, 'that message is not on this computer');
   if (accountId && accountId !== owner) return nothingDone(tool, 'that message belongs to another account');
