@@ -4,12 +4,7 @@ import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
-import {
-  MailToolAsLocalExecutor,
-  MailToolExecutor,
-  TOOL_OUTPUT_MAX_CHARS,
-  type MailToolExecutorOptions,
-} from './executor.ts';
+import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
 import type {
   ConfirmActionOptions,
   ConfirmedAction,
@@ -19,6 +14,7 @@ import type {
   ToolAnswer,
   ToolArguments,
 } from './mailTool.ts';
+import { TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 const NOON = Date.UTC(2030, 0, 7, 12);
 const ANN = 'acc:ann@one.example';

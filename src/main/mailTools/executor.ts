@@ -38,8 +38,7 @@ import { readFor } from './toolReads.ts';
 import { failureOf, resultOf, TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 export const BATCH_APPROVAL_TTL_MS = 10 * 60 * 1000;
-export { QUARANTINE_FOLDER, TOOL_OUTPUT_MAX_CHARS };
-export { autonomyRefusal, mostRestrictiveAutonomy } from './toolClasses.ts';
+export { mostRestrictiveAutonomy } from './toolClasses.ts';
 /** For what the assistant asks in a chat. */
 const CHAT_TOOL_LIFETIME_MS = 60_000;
 
@@ -327,7 +326,7 @@ export class MailToolExecutor implements MailToolRunner {
     const { accountId, draftId, fromIdentity, rfc822 } = letter;
     if (!this.#questions.confirmSend) return failed(`${tool}: send confirmation is unavailable — nothing was sent`);
     if (isPlatformShapedAccountId(accountId)) {
-      return failed(`${tool}: a mailbox in the Tavren cloud can’t send for agents — nothing was sent`);
+      return failed(`${tool}: agents only read a mailbox in the Tavren cloud — nothing was sent`);
     }
     const question = { accountId, draftId, fromIdentity, rfc822, deadline, ...(signal && { signal }) };
     const token = await this.#questions.confirmSend(question);

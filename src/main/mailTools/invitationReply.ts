@@ -1,7 +1,7 @@
 /** Writes an agent's answer to an invitation, from the mailbox that was invited. Nothing is saved or sent here. */
 import { randomUUID } from 'node:crypto';
 import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
-import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import { readInvite } from '../../pim/readInvite.ts';
 import {
   buildRsvpReplyIcs,
@@ -43,7 +43,6 @@ export async function writeInvitationReply(
   const response = parseRsvpResponse(args['response']);
   if (!response) return nothingSent('response must be accept, decline or tentative');
   const accountId = String(args['account_id']);
-  if (isPlatformShapedAccountId(accountId)) return nothingSent('a mailbox in the Tavren cloud can’t send for agents');
 
   const inviteIcs = await invitationIn(store, accountId, message);
   if (typeof inviteIcs !== 'string') return inviteIcs;

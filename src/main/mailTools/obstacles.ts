@@ -12,6 +12,7 @@ import { DEFERRED_P4 } from './toolClasses.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 const INSTEAD = 'mail_quarantine sets a message aside';
+const IN_CLOUD = 'agents only read a mailbox in the Tavren cloud';
 
 const nothingDone = (tool: string, why: string): Failed => failed(`${tool}: ${why} — nothing was done`);
 
@@ -30,6 +31,8 @@ export async function targetOf(
 ): Promise<MessageTarget | Failed> {
   const { message_id: messageId, account_id: named } = args;
   if (!isFilledText(messageId)) return nothingDone(tool, 'message_id required (a conversation alone is not enough)');
+  const scoped = resolveScopedAccountId(args);
+  if (scoped && isPlatformShapedAccountId(scoped)) return nothingDone(tool, IN_CLOUD);
   const accountId = isFilledText(named) ? named.trim() : undefined;
   const answer = await store.getMessage({ message_id: messageId, ...(accountId && { account_id: accountId }) });
   const failure = failureIn(answer);
@@ -59,8 +62,7 @@ export async function obstacleTo(
     const read = readSettingsPatch(args);
     return read.ok ? undefined : failed(read.error);
   }
-  if (isPlatformShapedAccountId(accountId))
-    return nothingDone(tool, 'agents can’t change a mailbox in the Tavren cloud');
+  if (isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
   switch (tool) {
     case 'mail_move':
     case 'mail_label':
