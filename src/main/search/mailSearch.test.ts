@@ -194,6 +194,7 @@ const reader = (parts: Partial<MailSearchSources['reader']>): MailSearchSources[
   isLive: true,
   search: (request) => host.search(request),
   listThreads: (request) => host.listThreads(request),
+  getThreadHeader: (request) => host.getThreadHeader(request),
   ...parts,
 });
 const mayBeMissing = `local search failed for ${ME}: mail that matches may be missing here`;
@@ -228,7 +229,7 @@ const failures: Failure[] = [
     name: 'an unreadable store is no sign that there is no such mail',
     args: { query: 'lunch', account_id: ME },
     sources: { reader: reader({ search: fails, listThreads: fails }) },
-    answer: { found: '', warnings: [mayBeMissing] },
+    answer: { found: '', error: mayBeMissing, warnings: [mayBeMissing] },
   },
   {
     name: 'nor is one that cannot even be opened, and the provider still helps',
@@ -243,7 +244,7 @@ const failures: Failure[] = [
     name: 'half a search that finds nothing is no such sign either',
     args: { query: 'teatime', account_id: ME },
     sources: { reader: reader({ search: fails }) },
-    answer: { found: '', warnings: [mayBeMissing] },
+    answer: { found: '', error: mayBeMissing, warnings: [mayBeMissing] },
   },
   {
     name: 'an account that fails leaves the others',

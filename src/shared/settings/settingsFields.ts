@@ -31,16 +31,21 @@ export const AGENT_ACCESS_DEFAULTS: AgentAccessSettings = Object.freeze({
 });
 
 /** A token never has this form, so none can come into a file that anybody may read. */
-const AGENT_TOKEN_REF = /^agent-token:[\da-f]{16}$/;
+export const isAgentTokenRef = (value: unknown): value is string =>
+  typeof value === 'string' && /^agent-token:[\da-f]{16}$/.test(value);
 
-function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
+export const sanitizeAgentPort = (port: unknown): number =>
+  Number.isInteger(port) && (port as number) >= 1024 && (port as number) <= 65_535
+    ? (port as number)
+    : AGENT_ACCESS_DEFAULT_PORT;
+
+export function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
   if (!isRecord(raw)) return AGENT_ACCESS_DEFAULTS;
   const { enabled, port, tokenRef: rawRef } = raw;
-  const tokenRef = typeof rawRef === 'string' && AGENT_TOKEN_REF.test(rawRef) ? rawRef : null;
-  const isUsable = Number.isInteger(port) && (port as number) >= 1024 && (port as number) <= 65_535;
+  const tokenRef = isAgentTokenRef(rawRef) ? rawRef : null;
   return Object.freeze({
     enabled: enabled === true && tokenRef !== null,
-    port: isUsable ? (port as number) : AGENT_ACCESS_DEFAULT_PORT,
+    port: sanitizeAgentPort(port),
     tokenRef,
   });
 }
