@@ -8,6 +8,7 @@ import { createAccountFamily } from './commands/accounts.ts';
 import type { EventFiles } from './calendars/eventFiles.ts';
 import { createCalendarFamily } from './commands/calendars.ts';
 import { createContactsFamily } from './commands/contacts.ts';
+import { createEvidenceFamily } from './commands/evidence.ts';
 import { createFilesFamily } from './commands/files.ts';
 import { createLocalRulesFamily } from './commands/localRules.ts';
 import { createProviderSettingsFamily } from './commands/providerSettings.ts';
@@ -99,6 +100,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     accountFamily,
     createOutboundFamily(engine),
     createReadingFamily(engine),
+    createEvidenceFamily(engine),
     createFilesFamily(engine),
     createSettingsFamily(engine),
     createContactsFamily(engine),

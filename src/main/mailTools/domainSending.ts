@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { failureText } from '../../shared/failureText.ts';
 import { sanitizeMailBodyHtml } from '../../data/render/signatures.ts';
 import { parseResendSendFields, SEND_ID_PATTERN, type ResendSendFields } from '../../shared/sending/domainSend.ts';
+import type { AgentSendEnvelope } from '../agents/sendEnvelope.ts';
 import { sha256Hex } from '../sending/digests.ts';
 import type { MailDomainSendSeam, MailIntentPreviewUI, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { failed, type Failed } from './toolFailure.ts';
@@ -75,7 +76,7 @@ export async function sendDomain(
 }
 
 /** What stays on record of such a letter. */
-export function domainSendEnvelope(fields: ResendSendFields) {
+export function domainSendEnvelope(fields: ResendSendFields): AgentSendEnvelope {
   const { from, to, cc, bcc, subject } = fields;
   const text = JSON.stringify(fields);
   return {

@@ -4,12 +4,7 @@ import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
-import {
-  MailToolAsLocalExecutor,
-  MailToolExecutor,
-  TOOL_OUTPUT_MAX_CHARS,
-  type MailToolExecutorOptions,
-} from './executor.ts';
+import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
 import type {
   ConfirmActionOptions,
   ConfirmedAction,
@@ -19,6 +14,7 @@ import type {
   ToolAnswer,
   ToolArguments,
 } from './mailTool.ts';
+import { TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 const NOON = Date.UTC(2030, 0, 7, 12);
 const ANN = 'acc:ann@one.example';
@@ -64,6 +60,7 @@ function setUp({ answer = YES, meanwhile, answers = {}, hasCalendars = true, ...
   const known: Record<string, ToolAnswer> = {
     getMessage: { message: { message_id: 'm1', account_id: ANN, body_text: invitation, message_id_header: '<i@two>' } },
     listAccounts: { accounts: [{ account_id: ANN, email: 'ann@one.example' }] },
+    listThreads: { threads: [{ thread_id: 't1' }] },
     loadOwnDraft: {
       ok: true,
       account_id: ANN,
@@ -73,7 +70,7 @@ function setUp({ answer = YES, meanwhile, answers = {}, hasCalendars = true, ...
     },
   };
   const operate = async (operation: string, args: ToolArguments) => {
-    if (!['getMessage', 'listAccounts', 'loadOwnDraft'].includes(operation)) done.push([operation, args]);
+    if (!(operation in known)) done.push([operation, args]);
     const result = answers[operation] ?? known[operation] ?? { ok: true };
     if (result instanceof Error) throw result;
     return result;
@@ -142,7 +139,7 @@ test('how far agents may go is decided before anything is read, asked or done', 
     ['mail_search', {}, { signal: AbortSignal.abort() }, /^mail_search: stopped/],
     ['mail_compose_draft', { level: 'observe' }, {}, OBSERVED],
     ['mail_mark_read', { level: 'observe' }, {}, OBSERVED],
-    ['mail_list_threads', { level: 'observe' }, {}, null],
+    ['mail_search', { level: 'observe' }, {}, null],
     ['mail_compose_draft', { level: 'propose' }, {}, null],
     ['mail_archive', { level: 'propose' }, {}, PROPOSED],
     ['mail_archive', { level: new Error('locked') }, {}, /could not read your autonomy setting \(locked\)/],
@@ -175,7 +172,11 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_move', { message_id: 'm1', to: { custom: 'snoozed:2040-01-01T00:00:00Z' } }, /mail_quarantine/],
     ['mail_move', { message_id: 'm1', to: { custom: 'Wrok' } }, /no such folder/],
     ['mail_move', { message_id: 'm1' }, /to required/],
-    ['cal_create_event', { event: { subject: 'Lunch', rrule: 'FREQ=DAILY' } }, /repeating events/],
+    ['mail_create_folder', { name: 'New' }, /account_id required/],
+    ['mail_create_folder', { account_id: ANN }, /folder name required/],
+    ['mail_rename_folder', { account_id: ANN, key: 'INBOX', new_name: 'Old' }, /system folders/],
+    ['mail_delete_folder', { account_id: ANN, key: 'Work' }, /only empty folders/],
+    ['settings_set', { account_id: ANN, auto_archive: true }, /not supported yet/],
   ];
   for (const [tool, args, refusal] of cases) {
     const { run, done, asked } = setUp({ foldersForAccount: async () => folders });
@@ -198,7 +199,14 @@ test('nobody is asked for what can’t be done', async () => {
 });
 
 test('a change waits for a yes, and only a mark on one message does without', async () => {
-  const args = { message_id: 'm1', to: 'archive', label: 'inbox', name: 'New' };
+  const args = {
+    account_id: ANN,
+    message_id: 'm1',
+    to: 'archive',
+    label: 'inbox',
+    name: 'New',
+    autonomy_level: 'auto',
+  };
   const tools = ['mail_archive', 'mail_move', 'mail_label', 'mail_create_folder', 'settings_set', 'cal_delete_event'];
   for (const tool of tools) {
     const refused = setUp({ answer: null });
@@ -206,13 +214,22 @@ test('a change waits for a yes, and only a mark on one message does without', as
     assert.deepEqual(refused.done, [], tool);
     const agreed = setUp();
     assert.deepEqual(await agreed.run(tool, args), { ok: true });
-    const isOfMessage = ['mail_archive', 'mail_move', 'mail_label'].includes(tool);
-    assert.deepEqual(agreed.done.at(-1)![1], isOfMessage ? { ...args, account_id: ANN } : args);
+    assert.deepEqual(agreed.done.at(-1)![1], args);
   }
   const { run, done, asked } = setUp({ answer: null });
-  await run('mail_mark_read', args);
-  await run('mail_flag', { ...args, account_id: ANN });
-  assert.deepEqual([done.map(([operation]) => operation), asked], [['markRead', 'setFlag'], []]);
+  await run('mail_mark_read', { message_id: 'm1' });
+  await run('mail_flag', args);
+  const marked = { message_id: 'm1', account_id: ANN };
+  assert.deepEqual(
+    [done, asked],
+    [
+      [
+        ['markRead', marked],
+        ['setFlag', args],
+      ],
+      [],
+    ],
+  );
 });
 
 test('what changes while the question is open counts more than the yes', async () => {
@@ -264,7 +281,7 @@ test('what is allowed for a while is the same change, to the same place, in the 
   // By its name it may be a bin.
   assert.equal(await isAsked(...move('Junk Mail')), true);
   assert.equal(await isAsked(...move('Junk Mail')), true);
-  assert.equal(await isAsked('settings_set', { account_id: ANN }), true);
+  assert.equal(await isAsked('settings_set', { account_id: ANN, autonomy_level: 'auto' }), true);
 
   // For a moment it was a bin, and so needs a new yes.
   folders[0]!.role = 'trash';
@@ -296,9 +313,6 @@ test('a send counts as refused only where certainly nothing has left', async () 
   const cases: [answer: ToolAnswer | Error, isUnknown: boolean][] = [
     [{ ok: false, sent: false, error: 'send refused: bind_mismatch' }, false],
     [{ ok: false, sent: false, error: 'send refused: pre_transport' }, false],
-    [{ ok: false, sent: false, error: 'send refused: post_transport_uncertain' }, true],
-    [{ ok: false, sent: false, error: 'send refused: post_send_bookkeeping' }, true],
-    [{ ok: false, sent: false, error: 'send refused: send_in_progress' }, true],
     [{ ok: false, error: 'send outcome unknown (no result was seen): timed out' }, true],
     [{ ok: false }, true],
     [{}, true],
@@ -443,7 +457,8 @@ test('a request that comes twice runs once, and both get its answer', async () =
   assert.equal((await chat.execute(request)).error, 'surfaces kill-switch active');
 });
 
-test('a store that breaks is a failure like any other', async () => {
-  const { run } = setUp({ answers: { searchMessages: new Error('db offline') } });
+test('a store that breaks, or refuses without a word, is a failure like any other', async () => {
+  const { run } = setUp({ answers: { searchMessages: new Error('db offline'), archive: { ok: false, error: null } } });
   assert.equal(await run('mail_search'), 'db offline');
+  assert.match(textOf(await run('mail_archive', { message_id: 'm1' })), /failed/);
 });

@@ -9,12 +9,12 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { QUARANTINE_FOLDER, type IntentPreviewToken } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { mayHaveLeft } from '../../shared/sending/sendOutcome.ts';
 import { buildSendEnvelope } from '../agents/sendEnvelope.ts';
 import type { LocalToolExecutor, LocalToolRequest, LocalToolResult } from '../auth/tavrenChat.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import { batchFolderAllowed, batchScopeOf, createBatchGrants, grantKey, placeOf } from './batchGrants.ts';
 import { sendDomain } from './domainSending.ts';
+import { resolveScopedAccountId } from './engineStore.ts';
 import { writeInvitationReply } from './invitationReply.ts';
 import type {
   ConfirmedAction,
@@ -30,7 +30,7 @@ import type {
   ToolAnswer,
   ToolArguments,
 } from './mailTool.ts';
-import { obstacleTo, targetOf } from './obstacles.ts';
+import { needsFolders, obstacleTo, targetOf } from './obstacles.ts';
 import { createRepeatedRequests } from './repeatedRequests.ts';
 import { autonomyRefusal, BATCHABLE_TOOLS, DEFERRED_P4, MESSAGE_TOOLS, READ_TOOLS } from './toolClasses.ts';
 import { failed, type Failed } from './toolFailure.ts';
@@ -38,8 +38,7 @@ import { readFor } from './toolReads.ts';
 import { failureOf, resultOf, TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 export const BATCH_APPROVAL_TTL_MS = 10 * 60 * 1000;
-export { QUARANTINE_FOLDER, TOOL_OUTPUT_MAX_CHARS };
-export { autonomyRefusal, mostRestrictiveAutonomy } from './toolClasses.ts';
+export { mostRestrictiveAutonomy } from './toolClasses.ts';
 /** For what the assistant asks in a chat. */
 const CHAT_TOOL_LIFETIME_MS = 60_000;
 
@@ -64,6 +63,8 @@ interface Call {
   deadline: number;
   conversationId: string;
   signal: AbortSignal | undefined;
+  /** The message that it is about, as the store answers it. */
+  target?: ToolAnswer;
 }
 
 interface Letter {
@@ -149,7 +150,12 @@ export class MailToolExecutor implements MailToolRunner {
     }
     const { evidence, domainSend } = this.#options;
     const sources = { store: this.#store, calendars: this.#calendars, evidence, domainSend };
-    return (await readFor(call, sources)) ?? (MESSAGE_TOOLS.has(tool) ? this.#changeMessage(call) : this.#act(call));
+    return (await readFor(call, sources)) ?? (MESSAGE_TOOLS.has(tool) ? this.#actOnMessage(call) : this.#act(call));
+  }
+
+  #stopped({ tool, signal }: Call): Failed | undefined {
+    if (this.#isKilled()) return failed('surfaces kill-switch active');
+    return signal?.aborted ? withdrawn(tool) : undefined;
   }
 
   async #autonomyRefusalFor({ tool, args }: Call): Promise<Failed | undefined> {
@@ -184,16 +190,14 @@ export class MailToolExecutor implements MailToolRunner {
 
   // --------------------------------------------------------------------------------------------- changes
 
-  async #changeMessage(call: Call): Promise<ToolAnswer> {
+  async #actOnMessage(call: Call): Promise<ToolAnswer> {
     const { tool, args } = call;
     const target = await targetOf(tool, args, this.#store);
     if (!target.ok) return target;
-    const known = { ...call, args: target.args };
+    const known = { ...call, args: target.args, target: target.answer };
     // Only now is it certain whose account it is, which may allow less.
     const refusal = target.args === args ? undefined : await this.#autonomyRefusalFor(known);
-    if (refusal) return refusal;
-    if (this.#isKilled()) return failed('surfaces kill-switch active');
-    return call.signal?.aborted ? withdrawn(tool) : this.#act(known);
+    return refusal ?? this.#stopped(call) ?? this.#act(known);
   }
 
   async #act(call: Call): Promise<ToolAnswer> {
@@ -203,9 +207,9 @@ export class MailToolExecutor implements MailToolRunner {
       case 'mail_compose_draft':
         return store.composeDraft(args);
       case 'mail_mark_read':
-        return obstacleTo(tool, args, null) ?? store.markRead(args);
+        return (await obstacleTo(tool, args, [], store)) ?? store.markRead(args);
       case 'mail_flag':
-        return obstacleTo(tool, args, null) ?? store.setFlag(args);
+        return (await obstacleTo(tool, args, [], store)) ?? store.setFlag(args);
 
       case 'mail_archive':
         return this.#confirmGatedWrite(call, () => store.archive(args));
@@ -246,16 +250,16 @@ export class MailToolExecutor implements MailToolRunner {
     }
   }
 
-  /** Null where nobody can tell them, or where they don't matter. */
-  async #foldersFor({ tool, args }: Call): Promise<FolderTreeNode[] | null> {
+  /** Empty where nobody can tell them, or where they don't matter. */
+  async #foldersFor({ tool, args }: Call): Promise<FolderTreeNode[]> {
     const { foldersForAccount } = this.#options;
-    const accountId = args['account_id'];
-    if (!foldersForAccount || !isFilledText(accountId) || placeOf(tool, args) === undefined) return null;
+    const accountId = resolveScopedAccountId(args);
+    if (!foldersForAccount || !accountId || !needsFolders(tool)) return [];
     try {
       return await foldersForAccount(accountId);
     } catch {
       this.#audit(`batch-folder-read-unavailable tool=${tool}`);
-      return null;
+      return [];
     }
   }
 
@@ -264,16 +268,17 @@ export class MailToolExecutor implements MailToolRunner {
     const folders = await this.#foldersFor(call);
     const batch = BATCHABLE_TOOLS.has(tool) && conversationId ? batchScopeOf(tool, args) : null;
     const key = batch ? grantKey(conversationId, tool, batch) : '';
-    const mayBeBatched = (known: FolderTreeNode[] | null) =>
-      batch !== null && (tool === 'mail_archive' || batchFolderAllowed(placeOf(tool, args), known ?? []));
+    const mayBeBatched = (known: FolderTreeNode[]) =>
+      batch !== null && (tool === 'mail_archive' || batchFolderAllowed(placeOf(tool, args), known));
     const isBatchable = mayBeBatched(folders);
     // What its folder is may have changed since the user allowed it.
     if (!isBatchable) this.#grants.revoke(key);
 
-    const obstacle = obstacleTo(tool, args, folders);
+    const obstacle = await obstacleTo(tool, args, folders, this.#store);
     if (obstacle) return obstacle;
     if (isBatchable && this.#grants.holds(key)) {
-      if (signal?.aborted) return withdrawn(tool);
+      const stop = this.#stopped(call);
+      if (stop) return stop;
       this.#audit(`batch-approved tool=${tool}`);
       return apply('');
     }
@@ -309,13 +314,11 @@ export class MailToolExecutor implements MailToolRunner {
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
-    const { tool, args } = call;
-    const target = await targetOf(tool, args, this.#store);
-    if (!target.ok) return target;
-    const reply = await writeInvitationReply(this.#store, target.args, target.answer);
+    const { args, target = {} } = call;
+    const reply = await writeInvitationReply(this.#store, args, target);
     if (!reply.ok) return reply;
     const { partstat, ...letter } = reply;
-    return this.#confirmAndSend({ ...call, args: target.args }, letter, { response: args['response'], partstat });
+    return this.#confirmAndSend(call, letter, { response: args['response'], partstat });
   }
 
   async #confirmAndSend(call: Call, letter: Letter, extra: ToolAnswer): Promise<ToolAnswer> {
@@ -323,7 +326,7 @@ export class MailToolExecutor implements MailToolRunner {
     const { accountId, draftId, fromIdentity, rfc822 } = letter;
     if (!this.#questions.confirmSend) return failed(`${tool}: send confirmation is unavailable — nothing was sent`);
     if (isPlatformShapedAccountId(accountId)) {
-      return failed(`${tool}: a mailbox in the Tavren cloud can’t send for agents — nothing was sent`);
+      return failed(`${tool}: agents only read a mailbox in the Tavren cloud — nothing was sent`);
     }
     const question = { accountId, draftId, fromIdentity, rfc822, deadline, ...(signal && { signal }) };
     const token = await this.#questions.confirmSend(question);
@@ -344,10 +347,9 @@ export class MailToolExecutor implements MailToolRunner {
 function sendFailure(tool: string, { ok, error }: ToolAnswer): string {
   const why = failureText(error, 'unknown error');
   if (why.startsWith('send outcome unknown')) return `${tool}: ${why}`;
-  const isUnknown = ok !== false || !isFilledText(error) || mayHaveLeft(why);
-  return isUnknown
-    ? `${tool}: send outcome unknown — ${why.replace(/^send refused: /, '')}`
-    : `${tool}: send_draft failed — ${why}`;
+  return ok === false && isFilledText(error)
+    ? `${tool}: send_draft failed — ${why}`
+    : `${tool}: send outcome unknown — ${why}`;
 }
 
 function consentOf(answer: ConfirmedAction): { token: IntentPreviewToken; scope: 'once' | 'batch' } | null {

@@ -1,7 +1,7 @@
 /** Writes an agent's answer to an invitation, from the mailbox that was invited. Nothing is saved or sent here. */
 import { randomUUID } from 'node:crypto';
 import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
-import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import { readInvite } from '../../pim/readInvite.ts';
 import {
   buildRsvpReplyIcs,
@@ -21,7 +21,7 @@ import {
 } from '../../pim/rsvpIcs.ts';
 import { endingOfAnswers } from '../../shared/sending/draftIds.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
-import { failed, type Failed, hasFailed } from './toolFailure.ts';
+import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 export interface InvitationReply {
   ok: true;
@@ -34,7 +34,7 @@ export interface InvitationReply {
 
 const nothingSent = (why: string): Failed => failed(`mail_rsvp: ${why} — nothing was sent`);
 
-/** `message` is what `args` name, as the store reads it. */
+/** `message` is what `args` name, as the store has read it. */
 export async function writeInvitationReply(
   store: MailImapStore,
   args: ToolArguments,
@@ -43,7 +43,6 @@ export async function writeInvitationReply(
   const response = parseRsvpResponse(args['response']);
   if (!response) return nothingSent('response must be accept, decline or tentative');
   const accountId = String(args['account_id']);
-  if (isPlatformShapedAccountId(accountId)) return nothingSent('a mailbox in the Tavren cloud can’t send for agents');
 
   const inviteIcs = await invitationIn(store, accountId, message);
   if (typeof inviteIcs !== 'string') return inviteIcs;
@@ -53,7 +52,7 @@ export async function writeInvitationReply(
   if (read.invite.whyNotAnswered) return nothingSent('this event asks for no answer');
 
   const accounts = await store.listAccounts();
-  if (hasFailed(accounts)) return nothingSent('the mailboxes could not be listed');
+  if (failureIn(accounts)) return nothingSent('the mailboxes could not be listed');
   const own = addressesOf(accountId, accounts);
   const named = resolveAttendeeEmail({ ...args, account_id: undefined }, undefined);
   const attendeeEmail = named ?? invitedAddress(read.invite.guests, own);

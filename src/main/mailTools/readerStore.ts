@@ -98,11 +98,11 @@ export class ReaderBackedMailStore implements MailImapStore {
   async getMessage(args: ToolArguments): Promise<ToolAnswer> {
     const [messageId, threadId] = [trimmed(args['message_id']), trimmed(args['thread_id'])];
     if (!messageId && !threadId) return { error: 'message_id or thread_id required' };
-    const accountId = this.#accountOf(args);
-    if (!accountId) return { error: NO_ACCOUNT };
     try {
+      if (!threadId) return await this.#findMessage(args, messageId);
+      const accountId = this.#accountOf(args);
+      if (!accountId) return { error: NO_ACCOUNT };
       if (!(await this.#goLive(accountId))) return { error: NO_SOURCE };
-      if (!threadId) return await this.#findMessage(args, accountId, messageId);
       const messages = await this.#readThread(accountId, threadId);
       const message = messageId ? messages.find(({ message_id }) => message_id === messageId) : messages.at(-1);
       if (!message) return { error: messageId ? 'message not found in thread' : 'empty thread' };
@@ -112,13 +112,14 @@ export class ReaderBackedMailStore implements MailImapStore {
     }
   }
 
-  /** The engine knows any message by its id alone, also those of other accounts. */
-  async #findMessage(args: ToolArguments, accountId: AccountId, messageId: string): Promise<ToolAnswer> {
+  /** The engine knows any message by its id alone, also where a call names another account. */
+  async #findMessage(args: ToolArguments, messageId: string): Promise<ToolAnswer> {
+    const named = resolveScopedAccountId(args);
     const answer = await this.#deps.writes.getMessage({ message_id: messageId });
     if (isFilledText(answer['error'])) return { error: answer['error'] };
     const message = answer['message'] as MessageModel | null | undefined;
-    if (message?.account_id !== accountId) return { error: 'message not found' };
-    return { message: forAiMessage(message, await this.#mayHaveFiles(args, accountId, message.thread_id)) };
+    if (!message || (named && message.account_id !== named)) return { error: 'message not found' };
+    return { message: forAiMessage(message, await this.#mayHaveFiles(args, message.account_id, message.thread_id)) };
   }
 
   async searchMessages(args: ToolArguments): Promise<ToolAnswer> {

@@ -27,7 +27,7 @@ export const READ_TOOLS: ReadonlySet<string> = new Set([
 /** Nothing leaves the computer by them. */
 export const DRAFT_TOOLS: ReadonlySet<string> = new Set(['mail_compose_draft']);
 
-/** Changes of one message. */
+/** They are about one message. */
 export const MESSAGE_TOOLS: ReadonlySet<string> = new Set([
   'mail_mark_read',
   'mail_flag',
@@ -35,6 +35,7 @@ export const MESSAGE_TOOLS: ReadonlySet<string> = new Set([
   'mail_move',
   'mail_label',
   'mail_quarantine',
+  'mail_rsvp',
 ]);
 
 /** Their yes may hold for a while. */

@@ -6,6 +6,9 @@ export type Failed = { ok: false; error: string };
 
 export const failed = (error: string): Failed => ({ ok: false, error });
 
-/** A store tells a failure by its words alone. */
-export const hasFailed = (answer: ToolAnswer): answer is ToolAnswer & { error: string } =>
-  answer['ok'] !== true && isFilledText(answer['error']);
+/** Undefined for a success. Some stores tell a failure by its words alone, others by "ok" alone. */
+export function failureIn({ ok, error }: ToolAnswer): Failed | undefined {
+  if (ok === true) return undefined;
+  if (isFilledText(error)) return failed(error);
+  return ok === false ? failed('it failed, and no reason was given') : undefined;
+}

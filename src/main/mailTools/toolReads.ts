@@ -1,7 +1,8 @@
 /** What agents may read without anybody being asked. */
+import { fieldsOf } from '../../../bridge/values.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import type { MailDomainSendSeam, MailEvidence, MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
-import { failed, hasFailed } from './toolFailure.ts';
+import { failed, failureIn } from './toolFailure.ts';
 
 export interface ReadCall {
   tool: string;
@@ -39,8 +40,8 @@ export async function readFor(
     case 'mail_extract_attachment':
       return store.extractAttachment?.(args) ?? unavailable;
     case 'mail_navigate': {
-      const answer = (await store.navigate(args)) ?? {};
-      return hasFailed(answer) ? answer : { navigated: true };
+      const answer = await store.navigate(args);
+      return failureIn(fieldsOf(answer)) ?? { navigated: true };
     }
     case 'settings_get':
       return store.getSettings(args);

@@ -1,7 +1,8 @@
 /** Makes of what a tool answers what leaves: fenced where others wrote it, and never more than there is room for. */
+import { fieldsOf } from '../../../bridge/values.ts';
 import { CONTENT_BEARING_TOOLS, fenceToolContent } from './fence.ts';
 import type { MailToolRequest, MailToolResult, ToolAnswer } from './mailTool.ts';
-import { failed, type Failed, hasFailed } from './toolFailure.ts';
+import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 /** In characters of JSON. A model reads no more, and need not get more. */
 export const TOOL_OUTPUT_MAX_CHARS = 80_000;
@@ -30,7 +31,8 @@ export const failureOf = (request: MailToolRequest, { error }: Pick<Failed, 'err
 });
 
 export function resultOf(request: MailToolRequest, answer: ToolAnswer, rules: ResultRules): MailToolResult {
-  if (answer && hasFailed(answer)) return failureOf(request, answer);
+  const failure = failureIn(fieldsOf(answer));
+  if (failure) return failureOf(request, failure);
   const { tool } = request;
   const output = textOf(tool, answer ?? null, rules);
   if (output === undefined) return failureOf(request, failed('tool result not JSON-serializable'));

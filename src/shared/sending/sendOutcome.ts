@@ -69,10 +69,6 @@ const failure = (fate: SendFailure['fate'], cause: string, detail = ''): SendFai
 // ------------------------------------------------------------------------------------ codes of causes
 
 const MAY_HAVE_LEFT = /post_transport|post_send|\[send-uncertain\]/;
-/** Whether the letter may be with a mail server, or on its way there, for all that a failure says. */
-export const mayHaveLeft = (reason: string): boolean =>
-  MAY_HAVE_LEFT.test(reason) || reason.includes('send_in_progress');
-
 /** A time-out, too many requests, and gateways without the server behind them: all of them pass. */
 const PASSING_STATUS = /^http_(?:408|429|502|503|504)(?!\d)/;
 
