@@ -121,7 +121,7 @@ export interface Generation {
 }
 
 /** The main process answers others in between. */
-const LONGEST_TURN_MS = 5;
+const LONGEST_TURN_MS = 2;
 
 export async function parseGeneration(contents: Buffer): Promise<Generation> {
   const isTorn = contents.length > 0 && contents.at(-1) !== 0x0a;

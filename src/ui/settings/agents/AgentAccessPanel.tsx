@@ -35,6 +35,14 @@ export function AgentAccessPanel() {
       />
       <FeedbackLine feedback={faultOf(fault ?? obstacle(enabled, status))} />
       <PortField access={access} port={port} status={status} />
+      {enabled && status?.collisionMessage && (
+        <div className="tavren-agent-notice">
+          <Banner tone="warning" title={`Now ${status.collisionMessage}.`} actions={<NewToken access={access} />}>
+            Agents that still call {status.port} hand their token to the program there. Give them port{' '}
+            {status.listeningPort} and a new token.
+          </Banner>
+        </div>
+      )}
       {enabled && <Token access={access} status={status} />}
       <WhatAgentsDid />
     </>
@@ -87,8 +95,17 @@ function PortField({ access, port, status }: PartProps & { port: number }) {
   );
 }
 
+function NewToken({ access }: Pick<PartProps, 'access'>) {
+  const { work } = useSyncExternalStore(access.subscribe, access.snapshot);
+  return (
+    <Button isBusy={work === 'token'} onClick={() => void access.regenerateToken()}>
+      Regenerate token
+    </Button>
+  );
+}
+
 function Token({ access, status }: PartProps) {
-  const { work, token } = useSyncExternalStore(access.subscribe, access.snapshot);
+  const { token } = useSyncExternalStore(access.subscribe, access.snapshot);
   const [copied, setCopied] = useState<string | null>(null);
   const [copyFault, setCopyFault] = useState<string | null>(null);
   const fieldRef = useRef<HTMLInputElement>(null);
@@ -102,16 +119,9 @@ function Token({ access, status }: PartProps) {
       setCopyFault(`The token could not be copied: ${shownFailure(error, 'no reason was given')}`);
     }
   };
-  const collision = status?.collisionMessage;
   const expiresAt = status?.tokenExpiresAt;
   return (
     <SettingGroup title="Token">
-      {collision && (
-        <Banner tone="warning" title={`Now ${collision}.`}>
-          Agents that still call {status.port} hand their token to whoever is there. Give them port{' '}
-          {status.listeningPort} and a new token.
-        </Banner>
-      )}
       <div className="tavren-agent-token">
         <TextField
           ref={fieldRef}
@@ -130,11 +140,9 @@ function Token({ access, status }: PartProps) {
       </div>
       <FeedbackLine feedback={faultOf(copyFault)} />
       <div className="tavren-settings-actions">
-        <Button isBusy={work === 'token'} onClick={() => void access.regenerateToken()}>
-          Regenerate token
-        </Button>
+        {!status?.collisionMessage && <NewToken access={access} />}
         <span className="tavren-field-note">
-          {`The old one ends at once.${typeof expiresAt === 'number' ? ` This one ends on ${dayText.format(expiresAt)}.` : ''}`}
+          {`A new token ends the old one at once.${typeof expiresAt === 'number' ? ` This one ends on ${dayText.format(expiresAt)}.` : ''}`}
         </span>
       </div>
     </SettingGroup>
