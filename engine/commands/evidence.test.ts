@@ -147,7 +147,7 @@ test('what came is found by its sender and by the address that it was meant for'
   await trial.receive('Lunch');
   await until('both are here', async () => (await evidence({ kind: 'received', since_ms: 0 })).messages.length === 2);
   const found = async (query: Partial<EvidenceQuery>) =>
-    (await evidence({ kind: 'received', since_ms: 0, ...query })).messages.map(({ subject }) => subject).sort();
+    (await evidence({ kind: 'received', since_ms: 0, ...query })).messages.map(({ subject }) => String(subject)).sort();
   assert.deepEqual(
     {
       own: await found({ recipient: 'alice@localhost' }),

@@ -106,12 +106,20 @@ test('brings each file as its sender had it, and the message as it travelled, fr
     return { ...rest, isWhole: sha256 === digest };
   };
   assert.partialDeepStrictEqual(await extract('Small', 0), {
-    ...{ ok: true, isWhole: true, filename: 'kite.png', size_bytes: PICTURE.length },
-    ...{ declared_mime: 'image/png', detected_mime: 'image/png', mime_mismatch: false },
+    ok: true,
+    isWhole: true,
+    filename: 'kite.png',
+    size_bytes: PICTURE.length,
+    declared_mime: 'image/png',
+    detected_mime: 'image/png',
+    mime_mismatch: false,
   });
   // It calls itself a document.
   assert.partialDeepStrictEqual(await extract('Program', 0), {
-    ...{ ok: true, isWhole: true, filename: 'bill.pdf', declared_mime: 'application/pdf', mime_mismatch: true },
+    isWhole: true,
+    filename: 'bill.pdf',
+    declared_mime: 'application/pdf',
+    mime_mismatch: true,
     detected_mime: 'application/vnd.microsoft.portable-executable',
   });
   assert.match((await extract('Small', 2)).error!, /^not_found: /);

@@ -543,7 +543,7 @@ function taskAnswer(answer: EngineEvent | Error): { ok: boolean; error?: string 
 const failureIn = (answer: EngineEvent, fallback: string): string =>
   answer.event === 'task_result' && !answer.ok ? answer.error || fallback : unexpected(answer);
 
-async function sha256Of(bytes: Buffer): Promise<string> {
+export async function sha256Of(bytes: Buffer): Promise<string> {
   const hash = createHash('sha256');
   const pace = createPace(LONGEST_TURN_MS);
   for (let at = 0; at < bytes.length; at += HASHED_AT_ONCE) {

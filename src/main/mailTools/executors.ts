@@ -13,6 +13,7 @@ import type { SettingsStore } from '../settings/settingsStore.ts';
 import { createAgentQuestions, type AgentQuestionsPorts } from './agentQuestions.ts';
 import { autonomyLevel } from './autonomy.ts';
 import { type ConfirmedDraft, EngineMailImapStore } from './engineStore.ts';
+import { EngineMailEvidence } from './evidence.ts';
 import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
 import type { MailKillSwitch } from './mailTool.ts';
 import { ReaderBackedMailStore } from './readerStore.ts';
@@ -85,6 +86,7 @@ export function createExecutors(ports: ExecutorPorts) {
   });
 
   const options: MailToolExecutorOptions = {
+    evidence: new EngineMailEvidence(engine, nextId),
     autonomy: { level: (args) => autonomyLevel(args, ports.storedAutonomy(), store.getSettings) },
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
     foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
