@@ -595,7 +595,7 @@ interface SettingsCalls {
   [IPC.agentAccessEnable]: Call<[port?: number], AgentTokenResult>;
   [IPC.agentAccessDisable]: Call<[], AgentAccessLiveStatus>;
   [IPC.agentAccessRegenerate]: Call<[], AgentTokenResult>;
-  [IPC.agentAccessSetPort]: Call<[port: number], AgentAccessLiveStatus>;
+  [IPC.agentAccessSetPort]: Call<[port: number], AgentAccessLiveStatus | { ok: false; error: string }>;
   [IPC.agentAccessAuditLog]: Call<[query: AgentAuditQuery], AgentAuditLogResult>;
 }
 

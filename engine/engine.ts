@@ -8,6 +8,7 @@ import { createAccountFamily } from './commands/accounts.ts';
 import type { EventFiles } from './calendars/eventFiles.ts';
 import { createCalendarFamily } from './commands/calendars.ts';
 import { createContactsFamily } from './commands/contacts.ts';
+import { createEvidenceFamily } from './commands/evidence.ts';
 import { createFilesFamily } from './commands/files.ts';
 import { createLocalRulesFamily } from './commands/localRules.ts';
 import { createProviderSettingsFamily } from './commands/providerSettings.ts';
@@ -53,7 +54,7 @@ const ANSWER_MS = 29_000;
 /** An import tells its progress, a user takes time to sign in, and only its end tells what became of a long task. */
 const isUnhurried = (command: ClientCommand): boolean =>
   ['begin_standalone_oauth', 'start_import', 'resolve_send_submission'].includes(command.command) ||
-  (command.command === 'execute_task' && isLongTask(command.task));
+  ('task' in command && isLongTask(command.task));
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
@@ -99,6 +100,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     accountFamily,
     createOutboundFamily(engine),
     createReadingFamily(engine),
+    createEvidenceFamily(engine),
     createFilesFamily(engine),
     createSettingsFamily(engine),
     createContactsFamily(engine),

@@ -14,11 +14,11 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 test('lives as long as its input, answers what it cannot do, and says why it refuses a store', async () => {
   const first = new EngineProcess(path);
-  assert.deepEqual(await first.ask({ command: 'get_message_timeline', account_id: 'acc:me', message_id: 'm1' }), {
+  assert.deepEqual(await first.ask({ command: 'of_a_later_version' } as never), {
     event: 'task_result',
     request_id: 1,
     ok: false,
-    error: 'unsupported: get_message_timeline',
+    error: 'unsupported: of_a_later_version',
   });
   // A token comes under a number of the engine's own, so an answer would reach somebody else's request.
   const token = { command: 'provide_token', account_id: 'platform:7', token: 'secret', error: null } as const;

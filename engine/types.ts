@@ -96,6 +96,8 @@ export interface MailboxProgress {
   highestModseq: string | null;
   /** Every message that the mailbox held when it was first seen is in the store, with its body. */
   isComplete: boolean;
+  /** When a look began after which all that the server had was here. To save none keeps the one before. */
+  lookedMs?: number | undefined;
 }
 
 /** A message that newly arrives in the Inbox, as rules see it. */

@@ -78,8 +78,11 @@ export class MailTrial {
     assert.equal((added as EventOf<'task_result'>).ok, true);
   }
 
-  async run(task: MailTaskWire): Promise<{ ok: boolean; error: string | null }> {
-    const answer = await this.engine.ask({ command: 'execute_task', account_id: this.accountId, task });
+  async run(
+    task: MailTaskWire,
+    command: 'execute_task' | 'execute_automated_task' = 'execute_task',
+  ): Promise<{ ok: boolean; error: string | null }> {
+    const answer = await this.engine.ask({ command, account_id: this.accountId, task });
     assert.equal(answer.event, 'task_result');
     const { ok, error } = answer;
     return { ok, error };

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -41,6 +42,10 @@ const LETTERS: [source: string, files: Buffer[]][] = [
   [
     letter('Large', `--b\r\n\r\nHello\r\n${file('application/pdf', 'l.pdf', 'base64', inBase64(LARGE))}--b--\r\n`),
     [LARGE],
+  ],
+  [
+    letter('Program', `--b\r\n\r\nHello\r\n${file('application/pdf', 'bill.pdf', 'base64', 'TVqQAAM=')}--b--\r\n`),
+    [Buffer.from('TVqQAAM=', 'base64')],
   ],
   [letter('Old', 'See this:\r\nbegin 644 cat.txt\r\n#0V%T\r\n`\r\nend\r\n', 'text/plain'), [Buffer.from('Cat')]],
 ];
@@ -92,6 +97,33 @@ test('brings each file as its sender had it, and the message as it travelled, fr
     })) as EventOf<'raw_message_result'>;
     assert.ok(Buffer.from(raw.data_base64, 'base64').toString().trimEnd().endsWith(source.trimEnd()), subject);
   }
+
+  const extract = async (subject: string, index: number, part: 'attachment' | 'inline' = 'attachment') => {
+    const { message_id } = found.find((one) => one.subject === subject)!;
+    const ask = { command: 'extract_attachment', account_id, message_id, part, index } as const;
+    const { data_base64, sha256, ...rest } = (await engine.ask(ask)) as EventOf<'attachment_result'>;
+    const digest = createHash('sha256').update(data_base64, 'base64').digest('hex');
+    return { ...rest, isWhole: sha256 === digest };
+  };
+  assert.partialDeepStrictEqual(await extract('Small', 0), {
+    ok: true,
+    isWhole: true,
+    filename: 'kite.png',
+    size_bytes: PICTURE.length,
+    declared_mime: 'image/png',
+    detected_mime: 'image/png',
+    mime_mismatch: false,
+  });
+  // It calls itself a document.
+  assert.partialDeepStrictEqual(await extract('Program', 0), {
+    isWhole: true,
+    filename: 'bill.pdf',
+    declared_mime: 'application/pdf',
+    mime_mismatch: true,
+    detected_mime: 'application/vnd.microsoft.portable-executable',
+  });
+  assert.match((await extract('Small', 2)).error!, /^not_found: /);
+  assert.match((await extract('Small', 0, 'inline')).error!, /^not_found: /);
 
   const [{ message_id } = assert.fail()] = found;
   assert.deepEqual(await fetch(message_id, '9.9').then(({ ok, error }) => [ok, error]), [false, 'not_found']);

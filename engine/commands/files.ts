@@ -3,11 +3,14 @@
  * imported.
  */
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { createHash } from 'node:crypto';
 import type { ImapFlow } from 'imapflow';
+import type { ExtractedFile, FileAnswer } from '../../src/engine/events.ts';
 import { MAX_FILE_BYTES } from '../../src/engine/frames.ts';
 import { STILL_ON_ITS_WAY } from '../../src/engine/notices.ts';
 import { createImportedMail } from '../import/importedMail.ts';
 import { readFile } from '../mime/bodyText.ts';
+import { detectType } from '../mime/detectedType.ts';
 import { splitParts } from '../mime/mimeParts.ts';
 import { createHeldDrafts } from '../outbound/heldDrafts.ts';
 import { fetchParts, fetchSource } from '../server/wholeMessages.ts';
@@ -76,7 +79,11 @@ export function createFilesFamily(engine: Engine): CommandFamily {
     );
   }
 
-  async function answer(name: string, fetch: () => Promise<Buffer>) {
+  async function answer(
+    name: string,
+    fetch: () => Promise<Buffer>,
+    describe?: (bytes: Buffer) => ExtractedFile,
+  ): Promise<FileAnswer & Partial<ExtractedFile>> {
     const coming = arriving.get(name) ?? fetch();
     arriving.set(name, coming);
     const forget = () => {
@@ -87,7 +94,7 @@ export function createFilesFamily(engine: Engine): CommandFamily {
       if (bytes) {
         forget();
         if (bytes.length > MAX_FILE_BYTES) throw new ServerFailure('refused', 'too_large');
-        return { ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length };
+        return { ok: true, data_base64: bytes.toString('base64'), size_bytes: bytes.length, ...describe?.(bytes) };
       }
       coming.catch(() => {}).finally(() => after(KEPT_MS, forget));
       return { ok: false, data_base64: '', size_bytes: 0, error: STILL_ON_ITS_WAY };
@@ -120,6 +127,39 @@ export function createFilesFamily(engine: Engine): CommandFamily {
           fileOf(account_id, message_id, attachment_id),
         )),
       }),
+
+      async extract_attachment({ request_id, account_id, message_id, part, index }) {
+        const reply = { event: 'attachment_result', request_id } as const;
+        const refusal = (error: string) => ({ ...reply, ok: false, data_base64: '', size_bytes: 0, error });
+        const message = store.message(message_id);
+        if (message?.account_id !== account_id) return refusal('not_found: the message is not on this device');
+        const file = (part === 'inline' ? message.inline_attachments : message.attachments)[index];
+        if (!file) {
+          const missing = message.body_rev
+            ? `it has no ${part} ${index}`
+            : 'its files are not known on this device yet';
+          return refusal(`not_found: ${missing}`);
+        }
+        const { attachment_id, filename, mime_type } = file;
+        return {
+          ...reply,
+          ...(await answer(
+            JSON.stringify([account_id, message_id, attachment_id]),
+            () => fileOf(account_id, message_id, attachment_id),
+            (bytes) => {
+              const { detected, isMismatch } = detectType(bytes, mime_type);
+              return {
+                sha256: createHash('sha256').update(bytes).digest('hex'),
+                attachment_id,
+                filename,
+                declared_mime: mime_type,
+                detected_mime: detected,
+                mime_mismatch: isMismatch,
+              };
+            },
+          )),
+        };
+      },
 
       export_raw_message: async ({ request_id, account_id, message_id }) => ({
         event: 'raw_message_result',

@@ -1,4 +1,4 @@
-/** Answers `execute_task` and the list of changes that failed while nobody was looking. */
+/** Answers `execute_task`, its sister for agents and the list of changes that failed while nobody was looking. */
 import { readOnlyHere } from '../outbound/onlyHere.ts';
 import { createOutbound } from '../outbound/outbound.ts';
 import type { CommandFamily, Engine } from '../types.ts';
@@ -12,6 +12,10 @@ export function createOutboundFamily(engine: Engine): CommandFamily {
       ...createSendHandlers(outbound),
       async execute_task({ request_id, account_id, task }) {
         const verdict = await outbound.execute(account_id, task, request_id);
+        return taskResult(request_id, verdict.ok ? null : verdict.error);
+      },
+      async execute_automated_task({ request_id, account_id, task }) {
+        const verdict = await outbound.execute(account_id, task, request_id, true);
         return taskResult(request_id, verdict.ok ? null : verdict.error);
       },
       list_offline_ops: ({ request_id }) => ({ event: 'offline_ops', request_id, ops: outbound.failures() }),

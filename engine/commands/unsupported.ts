@@ -1,4 +1,4 @@
-/** What waits for a part of the engine that is not there yet. */
+/** Answers what no part of the engine does. */
 import { awaitedRequestId, type ClientCommand } from '../../src/engine/commands.ts';
 import type { EventOf } from '../../src/engine/events.ts';
 import { taskResult } from './taskResult.ts';

@@ -5,6 +5,7 @@ import type { AttachmentRef, EmailAddress, MessageImportance } from '../../src/e
 import { unspacedWords } from '../../src/engine/unspacedWords.ts';
 import { isReferenced, referencedContentIds } from '../../src/shared/contentIds.ts';
 import { readBody, type Body } from './bodyText.ts';
+import { readBounce, type Bounce } from './bounce.ts';
 import { readDate } from './dates.ts';
 import { decodeWords, fieldOf, fieldText, readHeader, type HeaderField } from './header.ts';
 import { htmlText } from './htmlText.ts';
@@ -22,6 +23,8 @@ export interface ParsedBody {
   snippet: string;
   inlineAttachments: AttachmentRef[];
   attachments: AttachmentRef[];
+  /** Only where the message is the notice of one. */
+  bounce?: Bounce;
 }
 
 export interface ParsedMessage {
@@ -80,7 +83,8 @@ export function parseMessage({ source, part, large }: MessageSource): ParsedMess
   const headers = describeHeader(bytes.subarray(0, bodyAt), fields, readPeople(fields, charset), charset);
   if (part === 'header') return { ...headers, body: null };
   const fingerprint = identify(fields, identityOfBody(bytes, bodyAt, large));
-  return { ...headers, body: describeBody(readBody(root), fingerprint) };
+  const bounce = readBounce(root);
+  return { ...headers, body: { ...describeBody(readBody(root), fingerprint), ...(bounce && { bounce }) } };
 }
 
 const bufferOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => Buffer.from(buffer, byteOffset, byteLength);

@@ -1,7 +1,7 @@
 /** Creates, renames and deletes folders. All of it needs a connection: none of it can be guessed. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImapFlow } from 'imapflow';
-import { REFUSALS } from '../../src/engine/failures.ts';
+import { AGENT_REFUSALS, REFUSALS } from '../../src/engine/failures.ts';
 import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
 import { move } from '../../src/engine/tasks.ts';
 import { isRefusedName } from '../server/failures.ts';
@@ -192,7 +192,7 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
      * The folder goes, its mail stays: it is in the Trash afterwards. Of a label only the name goes. What is known to lie
      * nowhere else is archived then, which changes nothing where all mail is kept anyway.
      */
-    async delete(session: AccountSession, path: string): Promise<Verdict> {
+    async delete(session: AccountSession, path: string, onlyEmpty = false): Promise<Verdict> {
       const accountId = session.config.account_id;
       const folder = customFolder(accountId, path);
       if (typeof folder === 'string') return refuse(folder);
@@ -218,6 +218,9 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
         places: [place],
       });
       const clear = async (client: ImapFlow) => {
+        if (onlyEmpty && (await search(client, {})).length > 0) {
+          throw new ServerFailure('refused', AGENT_REFUSALS.not_empty);
+        }
         const here = String(openMailbox(client).uidValidity);
         const known = new Map(messagesIn.all(accountId, path, here));
         const uids = await homeless(client);

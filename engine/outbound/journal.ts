@@ -137,6 +137,11 @@ export function createJournal(queue: Database, store: Database) {
 
 const keyOf = ({ account_id, draft_id }: { account_id: string; draft_id: string }) => `${account_id}\0${draft_id}`;
 
+export function filingStateOf(state: SubmissionState): JournalRow['filing_state'] {
+  if (state === 'filing_failed') return state;
+  return state === 'filed' || state === 'done' ? 'filed' : 'unfiled';
+}
+
 function toJournalRow({ state, ...submission }: Submission): JournalRow {
   const { draft_id, account_id, message_id_header, submitted_at_ms, sent_append_ref } = submission;
   const isRetained = state !== 'handed_over' && state !== 'done';
@@ -145,8 +150,7 @@ function toJournalRow({ state, ...submission }: Submission): JournalRow {
     account_id,
     message_id_header,
     submitted_at_ms,
-    filing_state:
-      state === 'filing_failed' ? 'filing_failed' : state === 'filed' || state === 'done' ? 'filed' : 'unfiled',
+    filing_state: filingStateOf(state),
     sent_append_ref,
     retained_blob_ref: isRetained ? `draft:${draft_id}` : null,
   };

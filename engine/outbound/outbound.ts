@@ -14,6 +14,7 @@ import { folderKey } from '../../src/engine/mail.ts';
 import { standaloneOf } from '../oauth/providers.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
+import { refusalToAgent } from './agentRights.ts';
 import { createAttempts } from './attempts.ts';
 import { createChangeQueue } from './changeQueue.ts';
 import { createDrafts } from './drafts.ts';
@@ -152,9 +153,7 @@ export function createOutbound(engine: Engine) {
     return standaloneOf(session.config)?.provider === 'm365' ? { ...task, as: 'category' } : task;
   }
 
-  async function change(accountId: string, given: MessageTask): Promise<Verdict> {
-    const task = withKind(accountId, given);
-    if (!task) return refuse('offline: this account is not running');
+  async function change(accountId: string, task: MessageTask): Promise<Verdict> {
     const local = imported.change(accountId, task);
     if (local === 'done') return DONE;
     if (typeof local === 'object') return refuse(local.refusal);
@@ -166,7 +165,7 @@ export function createOutbound(engine: Engine) {
     return changes.add(accountId, task);
   }
 
-  async function changeFolder(accountId: string, task: FolderTask): Promise<Verdict> {
+  async function changeFolder(accountId: string, task: FolderTask, isByAgent: boolean): Promise<Verdict> {
     const session = engine.accounts.get(accountId);
     if (!session) return refuse('offline: this account is not running');
     const path = 'key' in task ? task.key : 'parent' in task ? task.parent : undefined;
@@ -182,7 +181,7 @@ export function createOutbound(engine: Engine) {
       case 'rename_folder':
         return folders.rename(session, task.key, task.new_name);
       case 'delete_folder':
-        return folders.delete(session, task.key);
+        return folders.delete(session, task.key, isByAgent);
     }
   }
 
@@ -211,8 +210,12 @@ export function createOutbound(engine: Engine) {
   }
 
   return {
-    async execute(accountId: string, task: MailTaskWire, requestId: number): Promise<Verdict> {
-      if (!isWellFormed(task)) return refuse(`refused: this is no complete ${task.op}`);
+    async execute(accountId: string, given: MailTaskWire, requestId: number, isByAgent = false): Promise<Verdict> {
+      if (!isWellFormed(given)) return refuse(`refused: this is no complete ${given.op}`);
+      const task = 'message_id' in given ? withKind(accountId, given) : given;
+      if (!task) return refuse('offline: this account is not running');
+      const refusal = isByAgent ? refusalToAgent(engine.store, accountId, task) : undefined;
+      if (refusal !== undefined) return refuse(refusal);
       if (LEAVING.has(task.op) && schedules.holdsMessage(accountId, (task as MailTask<'move'>).message_id)) {
         return refuse(DRAFT_IS_SCHEDULED);
       }
@@ -241,7 +244,7 @@ export function createOutbound(engine: Engine) {
         case 'create_folder':
         case 'rename_folder':
         case 'delete_folder':
-          return changeFolder(accountId, task);
+          return changeFolder(accountId, task, isByAgent);
         case 'set_focused_override':
           return refuse('unsupported: this provider has no Focused Inbox');
         case 'set_unread':

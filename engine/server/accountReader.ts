@@ -55,11 +55,17 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
   /** Answers whether every folder could be read, and what it took to bring those here that had never been here whole. */
   async function lookAtAll(watcher: () => ImapFlow): Promise<{ isWhole: boolean; firstFetchMs: number }> {
     await lookAtInbox(watcher());
+    const listedMs = now();
     const listed = await discoverFolders(watcher());
     const changed = inFetchOrder(folders).filter((folder) => {
       const status = listed.get(folder.path);
       return isUnfinished(folder) || (folder.path !== INBOX && (!status || mailboxes.hasChanged(folder.path, status)));
     });
+    // What was never sent is proven by it.
+    const sentPath = pathOf('sent');
+    if (sentPath !== undefined && !changed.some(({ path }) => path === sentPath)) {
+      mailboxes.noteUnchanged(sentPath, listedMs);
+    }
     const unfinished = changed.filter(isUnfinished);
     const count = unfinished.reduce((sum, { path }) => sum + (listed.get(path)?.messages ?? 0), 0);
     const onStored = createProgress(count, (progress) => report({ state: 'syncing', progress }));

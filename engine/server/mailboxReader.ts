@@ -110,8 +110,13 @@ export function createMailboxReader(
       return flags;
     });
 
+  /** Messages may be missing for good, because the server stumbles at them. */
+  const hasGivenUp = (path: string) =>
+    [...attempts].some(([key, count]) => count > MOST_ATTEMPTS && key.slice(key.indexOf(':') + 1) === path);
+
   async function takeChanges(client: ImapFlow, path: string): Promise<void> {
     const ref = refOf(path);
+    const startedMs = now();
     // Only then is all that the server has told of the mailbox of one moment, and nothing older is still to come.
     await client.noop();
     const mailbox = openMailbox(client);
@@ -170,8 +175,10 @@ export function createMailboxReader(
     if (!filterOf(path)) await fetchWhole(client, path, await linkCopies(path, uidValidity, absent), progress);
     if (areTabsOld) await showTabs(ref);
     if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, progress);
+    const reached = store.progress(ref) ?? progress;
     publishProgress(ref, {
-      ...(store.progress(ref) ?? progress),
+      ...reached,
+      lookedMs: reached.isComplete && !hasGivenUp(path) ? startedMs : undefined,
       uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
       // Not what the rows say: one that changed meanwhile may be ahead of new mail that was not among them.
       highestModseq: highestModseq === undefined ? null : String(highestModseq > (since ?? 0n) ? highestModseq : since),
@@ -469,6 +476,11 @@ export function createMailboxReader(
     fetchNewestHeaders,
     fillBacklog,
     blameMessage,
+    /** The server's figures told that all it had then is here. */
+    noteUnchanged(path: string, lookedMs: number): void {
+      const progress = store.progress(refOf(path));
+      if (progress?.isComplete && !hasGivenUp(path)) publishProgress(refOf(path), { ...progress, lookedMs });
+    },
     /** Whether the server's figures differ from what was last taken over. */
     hasChanged(
       path: string,

@@ -14,6 +14,7 @@ const CHECKS: Record<string, string> = {
     EXCEPT SELECT message_row, min(is_read), max(is_starred) FROM copy GROUP BY message_row`,
   'facts of a message that has gone':
     'SELECT 1 FROM google_message WHERE message_row NOT IN (SELECT row_id FROM message)',
+  'a notice without its message': 'SELECT 1 FROM bounce WHERE message_row NOT IN (SELECT row_id FROM message)',
   'a message without its thread': 'SELECT 1 FROM message WHERE thread_id NOT IN (SELECT thread_id FROM thread)',
   'wrong totals in a thread': `SELECT 1 FROM thread WHERE (message_count, unread_count, last_message_at_ms) <> (
     SELECT count(*), sum(NOT is_read), coalesce(

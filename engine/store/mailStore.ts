@@ -329,12 +329,13 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       };
     },
 
-    saveProgress(mailbox, { uidValidity, uidNext, highestModseq, isComplete }) {
+    saveProgress(mailbox, { uidValidity, uidNext, highestModseq, isComplete, lookedMs = null }) {
       return change(mailbox.accountId, (touched) => {
         const { mailbox_id: id, uid_next: before } = ensureMailbox(mailbox);
         sql(
-          'UPDATE mailbox SET uid_validity = ?, uid_next = ?, highest_modseq = ?, is_complete = ? WHERE mailbox_id = ?',
-        ).run(uidValidity, uidNext, highestModseq, +isComplete, id);
+          `UPDATE mailbox SET uid_validity = ?, uid_next = ?, highest_modseq = ?, is_complete = ?,
+             looked_ms = coalesce(?, looked_ms) WHERE mailbox_id = ?`,
+        ).run(uidValidity, uidNext, highestModseq, +isComplete, lookedMs, id);
         if (uidNext <= before) return;
         // What was moved here and has not been met among the new messages is somewhere else by now.
         const lost = sql(
@@ -350,7 +351,8 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         if (!row) return;
         // What the user wants may still show in it, so it is not deleted itself.
         sql(
-          'UPDATE mailbox SET uid_validity = NULL, uid_next = 0, highest_modseq = NULL, is_complete = 0 WHERE mailbox_id = ?',
+          `UPDATE mailbox SET uid_validity = NULL, uid_next = 0, highest_modseq = NULL, is_complete = 0, looked_ms = NULL
+           WHERE mailbox_id = ?`,
         ).run(row.mailbox_id);
         forget(row.mailbox_id, touched);
       });
@@ -386,7 +388,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         if (known !== uidValidity) {
           if (known !== null) forget(id, touched);
           sql(
-            `UPDATE mailbox SET uid_validity = ?, uid_next = 0, highest_modseq = NULL, is_complete = 0
+            `UPDATE mailbox SET uid_validity = ?, uid_next = 0, highest_modseq = NULL, is_complete = 0, looked_ms = NULL
              WHERE mailbox_id = ?`,
           ).run(uidValidity, id);
         }

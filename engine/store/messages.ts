@@ -265,6 +265,13 @@ export function createMessages({
       messageRow,
     );
     sql('UPDATE known_copy SET has_body = 1 WHERE message_row = ?').run(messageRow);
+    if (!body.bounce) return;
+    const { letterId, recipients } = body.bounce;
+    sql('INSERT OR REPLACE INTO bounce (message_row, letter_id, recipients_json) VALUES (?, ?, ?)').run(
+      messageRow,
+      letterId,
+      JSON.stringify(recipients),
+    );
   }
 
   const threadOf = (messageRow: number) =>

@@ -193,6 +193,8 @@ export const SCHEMA = `
     uid_next INTEGER NOT NULL DEFAULT 0,
     highest_modseq TEXT,
     is_complete INTEGER NOT NULL DEFAULT 0,
+    -- When the latest look began after which all that the server had was here.
+    looked_ms INTEGER,
     UNIQUE (account_id, path)
   );
 
@@ -238,6 +240,17 @@ export const SCHEMA = `
   CREATE INDEX google_message_by_id ON google_message (google_id);
   CREATE TRIGGER google_message_went AFTER DELETE ON message BEGIN
     DELETE FROM google_message WHERE message_row = old.row_id;
+  END;
+
+  -- Notices that a letter did not arrive, with the Message-ID of that letter.
+  CREATE TABLE bounce (
+    message_row INTEGER PRIMARY KEY,
+    letter_id TEXT NOT NULL,
+    recipients_json TEXT NOT NULL
+  );
+  CREATE INDEX bounce_by_letter ON bounce (letter_id);
+  CREATE TRIGGER bounce_went AFTER DELETE ON message BEGIN
+    DELETE FROM bounce WHERE message_row = old.row_id;
   END;
 
   -- Every Message-ID that a conversation holds or mentions, so that a parent that arrives late finds it.
@@ -449,5 +462,12 @@ export const STORE_LAYOUT: Layout = {
       END;
       UPDATE mailbox SET highest_modseq = NULL WHERE account_id IN (
         SELECT account_id FROM account_folder WHERE scope_key LIKE '[Gmail]/%' OR scope_key LIKE '[Google Mail]/%')`,
+    // It can be proven what was sent, and what was not.
+    15: `ALTER TABLE mailbox ADD COLUMN looked_ms INTEGER;
+      CREATE TABLE bounce (message_row INTEGER PRIMARY KEY, letter_id TEXT NOT NULL, recipients_json TEXT NOT NULL);
+      CREATE INDEX bounce_by_letter ON bounce (letter_id);
+      CREATE TRIGGER bounce_went AFTER DELETE ON message BEGIN
+        DELETE FROM bounce WHERE message_row = old.row_id;
+      END`,
   },
 };

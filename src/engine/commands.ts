@@ -2,6 +2,7 @@
 import type { LocalRule, MailRule } from './rules.ts';
 import type { AccountConfig, AccountId, SendResolution } from './accounts.ts';
 import type { CalendarAccountWire, CalendarCredential, CalendarEventWire } from './calendar.ts';
+import type { EvidenceQuery } from './evidence.ts';
 import type { MailTaskWire } from './tasks.ts';
 
 export interface OAuthTokensWire {
@@ -20,18 +21,6 @@ export interface ContactWire {
   email?: string;
   display_name: string | null;
   [field: string]: unknown;
-}
-
-export interface EvidenceQuery {
-  /** What somebody has sent from the account, or what has reached it. */
-  kind: 'sent' | 'received';
-  /** Only of what was received: an address or a domain. */
-  sender?: string;
-  recipient?: string;
-  subject?: string;
-  since_ms: number;
-  until_ms: number;
-  limit?: number;
 }
 
 export type AutonomyLevel = 'observe' | 'propose' | 'confirm' | 'auto';

@@ -3,6 +3,7 @@ import type { LocalRule, MailRule } from './rules.ts';
 import type { AccountId, AccountSummary, SendAsIdentityWire } from './accounts.ts';
 import type { CalendarAccountRow, CalendarEventWire } from './calendar.ts';
 import type { ContactWire, OAuthTokensWire, OutOfOffice, SettingsPatch } from './commands.ts';
+import type { Evidence, MessageTimeline } from './evidence.ts';
 import type { EmailAddress, FolderRole, MessageModel, ThreadHeader } from './mail.ts';
 
 export interface OfflineOpFailure {
@@ -123,6 +124,17 @@ export interface FileAnswer {
   error?: string;
 }
 
+export interface ExtractedFile {
+  /** Of the file itself, in lower-case hex. */
+  sha256: string;
+  filename: string;
+  attachment_id: string;
+  declared_mime: string;
+  /** As its first bytes tell. Null where they say nothing. */
+  detected_mime: string | null;
+  mime_mismatch: boolean;
+}
+
 /** A letter is one draft of one mailbox. */
 export interface LetterName {
   account_id: AccountId;
@@ -140,17 +152,11 @@ interface Replies {
   message_result: { message: MessageModel | null };
   search_results: { headers: ThreadHeader[]; meta?: SearchMeta };
   local_search_results: { hits: LocalSearchHit[]; meta: SearchMeta };
-  evidence_results: { ok: boolean; evidence?: unknown; error?: string };
-  message_timeline_result: { ok: boolean; timeline?: unknown; error?: string };
+  evidence_results: { ok: boolean; evidence?: Evidence; error?: string };
+  message_timeline_result: { ok: boolean; timeline?: MessageTimeline; error?: string };
   raw_message_result: FileAnswer & { source: string };
-  attachment_result: FileAnswer & {
-    sha256?: string;
-    filename?: string;
-    attachment_id?: string;
-    declared_mime?: string;
-    detected_mime?: string | null;
-    mime_mismatch?: boolean;
-  };
+  /** The rest tells of a file that was asked for by its place in the message. */
+  attachment_result: FileAnswer & Partial<ExtractedFile>;
   attachment_index_page: {
     ok: boolean;
     items: AttachmentIndexItem[];

@@ -8,6 +8,7 @@ import {
   DRAFT_IS_BEING_SENT,
   DRAFT_IS_SCHEDULED,
   NOT_SAVED_HERE,
+  QUARANTINE_FOLDER,
   REFUSED_FOR_GOOD,
   WAS_SENT_ALREADY,
 } from './tasks.ts';
@@ -167,6 +168,15 @@ export const REFUSALS = {
   new_mail: 'refused: new mail has arrived in this folder',
   no_permission: 'refused: the mail server gives no permission for this',
   read_only: 'refused: this folder is read-only',
+} as const;
+
+/** What an agent hears that wants more than it may. */
+export const AGENT_REFUSALS = {
+  not_for_agents: 'refused: an agent may not do this',
+  no_bin: `refused: an agent never moves mail into Trash or Spam; "${QUARANTINE_FOLDER}" is the one place to set it aside`,
+  no_snooze: `refused: an agent never snoozes mail; "${QUARANTINE_FOLDER}" is the one place to set it aside`,
+  no_folder: 'not_found: there is no such folder',
+  not_empty: 'refused: an agent deletes only empty folders, and this one holds mail',
 } as const;
 
 export type RefusalCause =

@@ -136,6 +136,9 @@ export const takeBackCategory = (messageId: string, category: FolderRole): MailT
   is_undo: true,
 });
 
+/** The one place where an agent may put mail out of the way. */
+export const QUARANTINE_FOLDER = 'Tavren Quarantine';
+
 export const SNOOZED_PREFIX = 'snoozed:';
 
 export const snooze = (messageId: string, wakeAt: Date): MailTask<'move'> =>

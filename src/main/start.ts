@@ -47,6 +47,7 @@ import { createLetters } from './letters/letters.ts';
 import { createMailEngine } from './mailEngine.ts';
 import { registerMailChangesChannel } from './mailChanges/mailChanges.ts';
 import { installMainLog, installMainLogTee } from './mainLog.ts';
+import { createMailTools } from './mailTools/mailTools.ts';
 import { registerMailtoChannels } from './mailto/channels.ts';
 import { createDefaultMailClient } from './mailto/defaultMailClient.ts';
 import { createMailtoHandOff, mailtoUrlsIn } from './mailto/mailtoHandOff.ts';
@@ -66,6 +67,7 @@ import {
   PlatformRecipientSource,
   registerRecipientsChannel,
 } from './recipients/recipients.ts';
+import { SETTINGS_DEFAULTS } from '../shared/settings/settingsFields.ts';
 import { NOT_LINKED } from '../shared/sending/sendOutcome.ts';
 import { ConfirmedSendLedger } from './sending/confirmedSendLedger.ts';
 import { createSending } from './sending/sending.ts';
@@ -303,6 +305,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       return pushRelay.signOut(jwt);
     },
     isMissed: () => cloudAccounts.source.known().length > 0,
+    tools: {
+      chat: { execute: (request) => mailTools.chat.execute(request) },
+      runner: { execute: (request) => mailTools.assistant.execute(request) },
+    },
   });
   const calendars = createCalendars({
     desktop,
@@ -509,11 +515,12 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),
     outbox,
   });
+  const describeAccount = (accountId: AccountId) =>
+    calendars.nameOf(accountId) ?? cloudAccounts.addressOf(accountId) ?? accounts.addressOf(accountId);
   const sending = createSending({
     supervisor: engine.supervisor,
     hasAccount: accounts.isWritable,
-    describeAccount: (accountId) =>
-      calendars.nameOf(accountId) ?? cloudAccounts.addressOf(accountId) ?? accounts.addressOf(accountId),
+    describeAccount,
     invitesGuests: calendars.invitesGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
@@ -529,6 +536,27 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
     readJournal: reader.listUnfiledSends,
     completeRequest: outbox.completeRequest,
+  });
+  const cloudCalendars = new PlatformCalendarSource(cloud.api);
+  const mailTools = createMailTools({
+    env: process.env,
+    userData: desktop.paths.userData,
+    engine: engine.supervisor,
+    reader,
+    letters,
+    sending: sending.forAgents,
+    settings: userSettings,
+    storedAutonomy: () =>
+      userSettings.stored(
+        'autonomyDefault',
+        settings.state().kind === 'ready' ? SETTINGS_DEFAULTS.autonomyDefault : null,
+      ),
+    cloudFiles,
+    cloudCalendars,
+    defaultAccountId: () => accounts.ids()[0],
+    describeAccount,
+    invitesGuests: calendars.invitesGuests,
+    showBox,
   });
   const composerWindows = createComposerWindows({
     desktop,
@@ -565,7 +593,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
     tokens: new AgentTokenStore(desktop.paths.userData, desktop.keychain),
-    mail: () => null,
+    mail: () => mailTools.localAgents,
     appVersion: version,
     log: (line) => console.info(`[tavren-mail][agent-access] ${line}`),
   });
@@ -764,7 +792,6 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       mailErase.registerChannels(channels);
     },
     registerCalendarIpc(): void {
-      const cloudCalendars = new PlatformCalendarSource(cloud.api);
       calendars.registerChannels(channels, { gate: sending.gate, ledger, cloudCalendars });
     },
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),

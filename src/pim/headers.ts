@@ -21,6 +21,10 @@ export const needsEncodedWord = (text: string): boolean => /[^ -~]|=\?/.test(tex
 
 export const encodeHeaderWord = (text: string): string => (needsEncodedWord(text) ? encodedWords(text) : text);
 
+/** No server takes a line of more than 998 characters, and a word cannot be folded. */
+export const encodeSubject = (subject: string): string =>
+  /\S{900}/.test(subject) ? encodedWords(subject) : encodeHeaderWord(subject);
+
 /** Of these, a quoted form writes one character each, and three for any other byte. They may stand in a name, too. */
 const STANDS_FOR_ITSELF = /[A-Za-z\d!*+\-/ ]/;
 

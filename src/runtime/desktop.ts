@@ -186,6 +186,11 @@ export interface MessageBoxOptions {
   checkboxChecked?: boolean;
   /** Closes the box as if the user had cancelled it. */
   signal?: AbortSignal;
+  /**
+   * No act of the user's has led to it. It takes no click in its first half second, and is cancelled at once where another
+   * dialog is open.
+   */
+  isUnexpected?: boolean;
 }
 
 export interface MessageBoxResult {

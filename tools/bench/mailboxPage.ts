@@ -56,6 +56,7 @@ const EFFECTS = {
       return !!heading?.nextElementSibling && heading.textContent !== before;
     };
   },
+  agentLog: () => () => document.querySelector('[aria-label="Agent audit log"] > li') !== null,
   /** Another view or other days of the calendar than before: each day has events, or the list of them fills the window. */
   period: () => {
     const shown = () => {

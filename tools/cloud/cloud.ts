@@ -36,6 +36,7 @@ import { refusal, type Answer, type Family, type Routes } from './routes.ts';
 import { createSending } from './sending.ts';
 import { createSignIn } from './signIn.ts';
 import { createSorting } from './sorting.ts';
+import { createSurfaces } from './surfaces.ts';
 
 export interface CloudBehaviour {
   /**
@@ -98,6 +99,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders, f
     sorting: createSorting(mailboxes, mail),
     sending: createSending(frame, mailboxes),
     chat: createChat(),
+    surfaces: createSurfaces(signIn),
     pushRelay: createPushRelay(frame, providers),
     calendars: createCalendars(),
     recipients: createRecipients(),

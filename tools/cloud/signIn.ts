@@ -99,10 +99,14 @@ export function createSignIn({ origin, behaviour, secret, secrets }: Frame) {
     },
   };
 
+  /** Tokens that open only what a mail client needs. */
+  const surfaceTokens = new Set<string>();
   const routes: Routes = {
     'POST /api/v1/surfaces/session'() {
       const expires_at = new Date(Date.now() + 3_600_000).toISOString();
-      return inEnvelope({ ok: true, value: { token: secret('surface'), token_id: 'surface-1', expires_at } }, 201);
+      const token = secret('surface');
+      surfaceTokens.add(token);
+      return inEnvelope({ ok: true, value: { token, token_id: 'surface-1', expires_at } }, 201);
     },
   };
 
@@ -110,6 +114,7 @@ export function createSignIn({ origin, behaviour, secret, secrets }: Frame) {
     accounts,
     openRoutes,
     routes,
+    surfaceTokens,
     /** Signs somebody in without the program, and gives the token. */
     newSession,
     personOf(token: string): string | undefined {

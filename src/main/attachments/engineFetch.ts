@@ -63,7 +63,7 @@ const isBase64 = (text: string) => /^[A-Za-z\d+/\s]*={0,2}\s*$/.test(text);
 const PIECE_CHARS = 512 * 1024;
 
 /** Undefined for what is no Base64. */
-async function decodeFile({ data_base64, base64_bytes }: FileAnswer): Promise<Buffer | undefined> {
+export async function decodeFile({ data_base64, base64_bytes }: FileAnswer): Promise<Buffer | undefined> {
   if (!base64_bytes) {
     const text = typeof data_base64 === 'string' ? data_base64 : '';
     return isBase64(text) ? Buffer.from(text, 'base64') : undefined;

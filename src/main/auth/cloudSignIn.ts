@@ -7,6 +7,7 @@ import type { Desktop } from '../../runtime/desktop.ts';
 import { LINK_APPROVAL_ORIGINS } from '../../shared/productLinks.ts';
 import { resolveTavrenApiUrl } from '../build/serviceUrl.ts';
 import type { Channels } from '../channels/channels.ts';
+import type { MailToolRunner } from '../mailTools/mailTool.ts';
 import { deviceLabelForLink } from '../network/deviceLabel.ts';
 import { registerAuthIpc, registerClaudeIpc } from './channels.ts';
 import { type Clock, systemClock } from './clock.ts';
@@ -18,8 +19,9 @@ import { createPlatformApiClient } from './platformApiClient.ts';
 import { RememberedCredentialStore } from './rememberedCredentials.ts';
 import { createSignInRuntime } from './signInRuntime.ts';
 import { createSurfaceSessionClient } from './surfaceSession.ts';
-import { TavrenChatClient } from './tavrenChat.ts';
+import { type LocalToolExecutor, TavrenChatClient } from './tavrenChat.ts';
 import { passwordSessionIn, TavrenSessionStore } from './tokenSessionStore.ts';
+import { createToolStream } from './toolStream.ts';
 
 const PLATFORM_API_TIMEOUT_MS = 30_000;
 const LONGEST_DOWNLOAD_MS = 10 * 60_000;
@@ -40,6 +42,8 @@ export interface CloudSignInOptions {
   beforeLogout?(jwt: string | null): Promise<void>;
   /** There is mail here that only a new sign-in brings up to date. */
   isMissed?(): boolean;
+  /** What the assistant may ask of this computer: in a chat, and at any time while the user is signed in. */
+  tools?: { chat: LocalToolExecutor; runner: Pick<MailToolRunner, 'execute'> };
   clock?: Clock;
 }
 
@@ -52,6 +56,7 @@ export function createCloudSignIn({
   fetch,
   beforeLogout,
   isMissed = () => false,
+  tools,
   clock = systemClock,
 }: CloudSignInOptions) {
   const { keychain, paths } = desktop;
@@ -65,6 +70,8 @@ export function createCloudSignIn({
     standstillMs: LONGEST_SIGN_IN_MS,
     longestAnswerMs: LONGEST_SIGN_IN_MS,
   });
+
+  const toolStream = tools && createToolStream({ baseUrl, fetch, ask, tools: tools.runner });
 
   const store = new TavrenSessionStore(paths.userData, keychain);
   const remembered = new RememberedCredentialStore(paths.userData, keychain);
@@ -90,6 +97,7 @@ export function createCloudSignIn({
         (contents as ContractPushes).send(AUTH_IPC.tavrenSessionLapseEvent, lapse);
       }
     },
+    ...(toolStream && { onSurfaceToken: toolStream.open }),
     ...(beforeLogout && { beforeLogout }),
     isMissed,
     clock,
@@ -102,6 +110,10 @@ export function createCloudSignIn({
     runtime.getCurrentJwt() === null &&
     !runtime.currentSessionLapse()?.retrying &&
     (hasSpoken || ![store, remembered].some(({ filePath }) => existsSync(filePath)));
+
+  runtime.onJwtChange(() => {
+    if (isSignedOut()) toolStream?.close();
+  });
 
   const renewForUse = () => Promise.race([runtime.renewForUse(), delay(LONGEST_RENEWAL_MS, undefined, { ref: false })]);
   const api = createPlatformApiClient({
@@ -136,7 +148,13 @@ export function createCloudSignIn({
       registerAuthIpc(
         channels,
         runtime,
-        (jwt) => new TavrenChatClient({ baseUrl: baseUrl(), authToken: jwt, streamFetch: fetch }),
+        (jwt) =>
+          new TavrenChatClient({
+            baseUrl: baseUrl(),
+            authToken: jwt,
+            streamFetch: fetch,
+            ...(tools && { executor: tools.chat }),
+          }),
       );
       registerClaudeIpc(channels);
     },
@@ -148,6 +166,7 @@ export function createCloudSignIn({
     async dispose(): Promise<void> {
       clock.clearTimer(resumption);
       unfollow.forEach((end) => end());
+      toolStream?.close();
       await runtime.dispose();
       ended.abort();
     },

@@ -2,17 +2,19 @@
 import type { CalendarAccountsAnswer } from '../../../bridge/calendar.ts';
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import type { CalendarOperation } from '../../shared/sending/calendarWrite.ts';
 import { type CalendarEngine, listAccountsFromEngine } from './accountRows.ts';
 import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
 import { commandOfChange, fetchEvent } from './eventChange.ts';
 import {
+  type AgentCalendarChange,
   boundsOf,
   BRIEFED_MEETINGS,
   eventIdOf,
   holdsQuery,
   type MailCalendarStore,
+  type PlannedChange,
   queryOf,
   type ToolAnswer,
   type ToolArguments,
@@ -21,7 +23,10 @@ import {
 /** How far ahead is read when the assistant names no end. */
 const USUAL_PERIOD_MS = 30 * 24 * 60 * 60 * 1000;
 
+const refuse = (reason: string) => ({ ok: false, reason }) as const;
+
 export class LocalMailCalendarStore implements MailCalendarStore {
+  readonly #confirmed = new Map<string, PlannedChange>();
   readonly #port: CalendarEngine;
   readonly #nextId: () => number;
   readonly #platform: MailCalendarStore;
@@ -103,29 +108,54 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     return listEventsFromEngine(this.#port, this.#nextId, period);
   }
 
-  async #write(op: Exclude<CalendarOperation, 'rsvp'>, args: ToolArguments, intent: string): Promise<ToolAnswer> {
-    if (!isFilledText(intent)) return { error: 'a confirmed intent token is required to change a calendar' };
-    const event = isRecord(args['event']) ? args['event'] : args;
-    const accountId = [args['account_id'], event['account_id']].find(isFilledText);
-    const eventId = eventIdOf(args) ?? eventIdOf(event);
-    if (!accountId || (op !== 'create' && !eventId)) return { error: 'account_id and event_id required' };
+  async plan(op: AgentCalendarChange, args: ToolArguments): Promise<PlannedChange> {
+    const change = isRecord(args['event']) ? args['event'] : args;
+    const accountId = [args['account_id'], change['account_id']].find(isFilledText);
+    const eventId = eventIdOf(args) ?? eventIdOf(change) ?? '';
+    if (!accountId || (op !== 'create' && !eventId)) return refuse('account_id and event_id required');
     // It was confirmed as a series, and would be written as a single event.
-    if (op !== 'delete' && isFilledText(event['rrule']))
-      return { error: 'repeating events cannot be written from here' };
-    const whole = op === 'update' ? await this.#withTheRest(accountId, eventId!, event) : event;
-    const input = { eventId, organizerEmail: whole['organizer_email'], ...whole };
-    const request = { event: input, etag: args['etag'] };
-    const change = { op, accountId, eventId: eventId ?? '', request, intent };
-    const made = await commandOfChange(this.#port, this.#nextId, change);
-    if (!made.ok) return { error: made.reason };
-    return this.#port.sendCommand(made.command).then(answerOf, () => ({ error: 'engine_unavailable' }));
+    if (op !== 'delete' && isFilledText(change['rrule'])) return refuse('repeating events cannot be written from here');
+    const found = op === 'create' ? undefined : await this.#findChangeable(accountId, eventId);
+    if (found && !found.ok) return found;
+    const kept = found?.event;
+    // The assistant may name only what it changes. Without the rest, the place, the notes and all guests would be deleted.
+    // Whoever names another time says with it whether that means whole days.
+    const whole: ToolArguments = { ...kept, ...('start' in change && { all_day: false }), ...change };
+    const event = { eventId, organizerEmail: whole['organizer_email'], ...whole, ...(kept && { etag: kept.etag }) };
+    const wanted = { op, accountId, eventId, request: { event, etag: kept?.etag }, intent: '' };
+    const made = await commandOfChange(this.#port, this.#nextId, wanted);
+    if (!made.ok) return made;
+    const { command } = made;
+    return { ok: true, accountId, command, event: 'event' in command ? (command.event as CalendarEventWire) : kept! };
   }
 
-  /** The assistant may name only what it changes. Without the rest, the place, the notes and all guests would be deleted. */
-  async #withTheRest(accountId: AccountId, eventId: string, change: ToolArguments): Promise<ToolArguments> {
-    const kept = await fetchEvent(this.#port, this.#nextId, accountId, eventId).catch(() => undefined);
-    // Whoever names another time says with it whether that means whole days.
-    return { ...kept, ...('start' in change && { all_day: false }), ...change };
+  async #findChangeable(accountId: AccountId, eventId: string) {
+    let event: CalendarEventWire | undefined;
+    try {
+      event = await fetchEvent(this.#port, this.#nextId, accountId, eventId);
+    } catch {
+      return refuse('engine_unavailable');
+    }
+    if (!event) return refuse('event not found in the calendars on this computer');
+    if (event.read_only) return refuse('this event can only be read');
+    const { attendees, attendee_count: count = 0 } = event;
+    // Each of them would hear of it.
+    return count > attendees.length
+      ? refuse('this event has more guests than can be shown')
+      : ({ ok: true, event } as const);
+  }
+
+  confirm(intent: string, change: PlannedChange): void {
+    this.#confirmed.set(intent, change);
+  }
+
+  async #write(op: AgentCalendarChange, args: ToolArguments, intent: string): Promise<ToolAnswer> {
+    if (!isFilledText(intent)) return { error: 'a confirmed intent token is required to change a calendar' };
+    const change = this.#confirmed.get(intent) ?? (await this.plan(op, args));
+    this.#confirmed.delete(intent);
+    if (!change.ok) return { error: change.reason };
+    const command = { ...change.command, request_id: this.#nextId(), intent };
+    return this.#port.sendCommand(command).then(answerOf, () => ({ error: CALENDAR_REFUSALS.unsure }));
   }
 }
 

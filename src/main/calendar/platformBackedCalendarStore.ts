@@ -1,18 +1,32 @@
 /** What the assistant may read of the calendars in the Tavren cloud. Nothing there can be changed from here. */
 import type { CalendarPeriod, PlatformCalendarAnswer, PlatformCalendarEvent } from '../../../bridge/calendar.ts';
 import { isFilledText } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { CalendarEventWire } from '../../engine/calendar.ts';
+import type { ClientCommand } from '../../engine/commands.ts';
 
 /** The arguments and the answer of a tool, as the assistant writes and reads them. */
 export type ToolArguments = Record<string, unknown>;
 export type ToolAnswer = Record<string, unknown>;
+
+export type AgentCalendarChange = 'create' | 'update' | 'delete';
+
+/** What a change would do, with the event as it will be, or as it is where it goes. */
+export type PlannedChange =
+  | { ok: true; accountId: AccountId; command: ClientCommand; event: CalendarEventWire }
+  | { ok: false; reason: string };
 
 /** What the assistant's calendar tools work on. */
 export interface MailCalendarStore {
   listEvents(args: ToolArguments): Promise<ToolAnswer>;
   getEvent(args: ToolArguments): Promise<ToolAnswer>;
   meetingBrief(args: ToolArguments): Promise<ToolAnswer>;
-  /** Only where it answers true are there the three below. */
+  /** Only where it answers true are there those below. */
   supportsLocalWrites?(): boolean;
+  /** Comes before the question to the user: nobody is asked for what can't be done. */
+  plan?(op: AgentCalendarChange, args: ToolArguments): Promise<PlannedChange>;
+  /** The user has agreed to this very plan: the change that comes with the token writes nothing else. */
+  confirm?(intentToken: string, change: PlannedChange): void;
   createEvent?(args: ToolArguments, intentToken: string): Promise<ToolAnswer>;
   updateEvent?(args: ToolArguments, intentToken: string): Promise<ToolAnswer>;
   deleteEvent?(args: ToolArguments, intentToken: string): Promise<ToolAnswer>;

@@ -60,7 +60,10 @@ export interface DraftsPorts {
   isReadable(accountId: AccountId): boolean;
   cloudFiles: Pick<CloudFiles, 'fetchBytes' | 'has'>;
   files: StagedFiles;
-  letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'tell' | 'wasHandedOver'>;
+  letters: Pick<
+    Letters,
+    'follow' | 'isLeaving' | 'lookIn' | 'noteWriting' | 'refusalOf' | 'stateOf' | 'tell' | 'wasHandedOver'
+  >;
   /** Whether another window than the one of this page has the draft to itself. */
   isShownElsewhere(draftId: string, page: PageContents): boolean;
   outbox: {
@@ -113,6 +116,7 @@ export function createDrafts(ports: DraftsPorts) {
     // Also one whose mailbox was removed meanwhile: its writer may send it from another.
     if (letters.refusalOf('keep', accountId, draftId)) return { ok: false, reason: 'ended' };
     if (writer) writers.set(draftId, writer);
+    letters.noteWriting(accountId, draftId);
     letters.tell({ kind: 'changed', draft }, writer);
     outbox.noteVersion(accountId, draftId, draft.savedAt);
     const key = draftLockKey(accountId, draftId);

@@ -17,7 +17,8 @@ import type { StagedFiles } from './stagedFiles.ts';
 /** The words of a letter, with all but its files. More than this nobody can edit, and reading it would take too long. */
 const MOST_TEXT_BYTES = 32 * 1024 * 1024;
 const PLAIN_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/;
-const STAMP = /^<tavren-draft-id\.([^@]+)@[^@]+>$/;
+/** Of the composer's letters, and of those that an agent composed. */
+const STAMP = /^<(?:tavren-draft-id\.([^@]+)@[^@]+|([^@]+)@tavren-draft)>$/;
 
 export type ReadDraftResult =
   /** In epoch milliseconds, as the draft says; zero when it does not. */
@@ -64,7 +65,8 @@ export async function readDraft(
     else attachments.push({ id: `saved-${index + 1}`, name, mime, sizeBytes, sha256 });
   }
 
-  const stamped = STAMP.exec(email.messageId?.trim() ?? '')?.[1];
+  const [, composed, byAgent] = STAMP.exec(email.messageId?.trim() ?? '') ?? [];
+  const stamped = composed ?? byAgent;
   const isOwn = isEngineDraftId(stamped) && !hasEnded(stamped);
   const references = idsIn(email.references);
   const [inReplyTo] = idsIn(email.inReplyTo);

@@ -7,7 +7,7 @@ import type { StoreKeyring } from '../engine/storeKey.ts';
 import { IndexedMail } from './indexedMail.ts';
 import { MissingVectors } from './missingVectors.ts';
 import { eraseOfDeletedMail, followJoinedConversations } from './staleVectors.ts';
-import type { EmbeddingVectorStore, MessageText, MissingEmbedding, StoredEmbedding } from './types.ts';
+import type { Conversation, EmbeddingVectorStore, MessageText, MissingEmbedding, StoredEmbedding } from './types.ts';
 import { BUSY_TIMEOUT_MS, VectorConnection } from './vectorConnection.ts';
 import { deleteAccountRows } from './vectorFile.ts';
 import { float32ToLeBytes } from './vectorMath.ts';
@@ -55,6 +55,10 @@ export class SqliteEmbeddingStore implements EmbeddingVectorStore {
       )
       .all(accountId, ...version, JSON.stringify(threadIds));
     return (rows as VectorRow[]).map(rowFromDb);
+  }
+
+  conversationsBefore(accountId: AccountId, last: Conversation, limit: number): Conversation[] {
+    return this.#mail.conversationsBefore(accountId, last, limit);
   }
 
   listMissing(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[] {

@@ -3,13 +3,16 @@ import { StoreConnection } from '../../data/store/storeConnection.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { withoutUnspacedWords } from '../../engine/unspacedWords.ts';
 import type { StoreKeyring } from '../engine/storeKey.ts';
-import type { MessageText } from './types.ts';
+import type { Conversation, MessageText } from './types.ts';
 
 /** A longer text takes too long to read. What stands for it is the beginning, and nobody embeds much more of a text. */
 const LONGEST_TEXT_BYTES = 1_000_000;
 /** Each message is read once, so there is little to keep. */
 const CACHE_KB = 4000;
 
+const CONVERSATIONS_BEFORE = `SELECT account_id, last_message_at_ms, thread_id FROM thread
+  WHERE account_id = ? AND last_message_at_ms <= ? AND (last_message_at_ms < ? OR thread_id > ?)
+  ORDER BY last_message_at_ms DESC, thread_id LIMIT ?`;
 const MET_MESSAGES = 'SELECT row_id, message_id, account_id, thread_id, date_ms FROM message';
 
 export interface MetMessage {
@@ -17,11 +20,6 @@ export interface MetMessage {
   account_id: AccountId;
   thread_id: string;
   date_ms: number;
-}
-
-export interface Conversation {
-  last_message_at_ms: number;
-  thread_id: string;
 }
 
 /** Of a text, "typeof" and "octet_length" read only where it begins; any other question reads all of it, which can be 8 MB. */
@@ -81,13 +79,16 @@ export class IndexedMail extends StoreConnection {
     return this.all(`${MET_MESSAGES} WHERE thread_id IN (SELECT value FROM json_each(?))`, JSON.stringify(threadIds));
   }
 
-  /** The messages of the next conversations of an account, from the newest conversation to the oldest. */
+  /** The next conversations of an account, from the newest to the oldest. */
+  conversationsBefore(accountId: AccountId, { last_message_at_ms: ms, thread_id: id }: Conversation, limit: number) {
+    return this.all<Conversation>(CONVERSATIONS_BEFORE, accountId, ms, ms, id, limit);
+  }
+
+  /** Their messages. */
   messagesBefore(accountId: AccountId, { last_message_at_ms: ms, thread_id: id }: Conversation, limit: number) {
     return this.all<MetMessage & Conversation>(
       `SELECT row_id, account_id, date_ms, thread_id, last_message_at_ms
-       FROM (SELECT account_id, last_message_at_ms, thread_id FROM thread
-         WHERE account_id = ? AND last_message_at_ms <= ? AND (last_message_at_ms < ? OR thread_id > ?)
-         ORDER BY last_message_at_ms DESC, thread_id LIMIT ?)
+       FROM (${CONVERSATIONS_BEFORE})
        CROSS JOIN (SELECT row_id, date_ms, thread_id FROM message) USING (thread_id)`,
       accountId,
       ms,

@@ -4,8 +4,8 @@
  * have come since are looked at. How far that is stands in the vector file.
  */
 import type { AccountId } from '../../engine/accounts.ts';
-import type { Conversation, IndexedMail, MetMessage } from './indexedMail.ts';
-import type { MissingEmbedding } from './types.ts';
+import type { IndexedMail, MetMessage } from './indexedMail.ts';
+import { type Conversation, type MissingEmbedding, NEWEST } from './types.ts';
 import type { VectorConnection } from './vectorConnection.ts';
 
 /** So much is done at one question at most; the next one goes on from there. */
@@ -19,7 +19,6 @@ const MILESTONE_ROWS = 100;
 /** One would do to learn where an account's mail is now, but some of them may have been deleted. */
 const FOLLOWED_MESSAGES = 50;
 
-const NEWEST: Conversation = { last_message_at_ms: Number.MAX_SAFE_INTEGER, thread_id: '' };
 const OLDEST_MS = Number.MIN_SAFE_INTEGER;
 
 export class MissingVectors {

@@ -32,11 +32,22 @@ export interface MessageText {
   bodyText?: string;
 }
 
+/** Its place among the others, which lie in the order of time. */
+export interface Conversation {
+  last_message_at_ms: number;
+  thread_id: string;
+}
+
+/** Before all others of an account. */
+export const NEWEST: Conversation = { last_message_at_ms: Number.MAX_SAFE_INTEGER, thread_id: '' };
+
 /** Each call throws when its database can't be read or written. */
 export interface EmbeddingVectorStore {
   upsert(row: StoredEmbedding): void;
   get(messageId: string): StoredEmbedding | undefined;
   listForThreads(accountId: AccountId, threadIds: readonly string[], modelVersion?: string): StoredEmbedding[];
+  /** The account's conversations behind this one, the newest first. */
+  conversationsBefore?(accountId: AccountId, last: Conversation, limit: number): Conversation[];
   /** Messages that have a text and no vector of this version, the newest first. */
   listMissing(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[];
   /** Whether the last list of this account's messages was short only because looking takes time. The next one goes on. */

@@ -83,7 +83,7 @@ export function resolveRequestTimeoutMs(
   configuredMs: number,
   table: RequestTimeouts = COMMAND_REQUEST_TIMEOUT_MS,
 ): number {
-  const isLong = command.command === 'execute_task' && isLongTask(command.task);
+  const isLong = 'task' in command && isLongTask(command.task);
   const rowMs = table[isLong ? 'long_task' : command.command];
   if (rowMs === undefined) return configuredMs;
   return Number.isFinite(configuredMs) ? Math.max(configuredMs, rowMs) : rowMs;

@@ -8,7 +8,7 @@ import type { DraftNews } from '../../../bridge/compose.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AppWindow, PageContents } from '../../runtime/desktop.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
-import { refusalOf, type Deed, type LetterState } from './letterRules.ts';
+import { hasEnded, refusalOf, type Deed, type LetterState } from './letterRules.ts';
 
 export interface LettersPorts {
   windows(): readonly Pick<AppWindow, 'contents'>[];
@@ -29,6 +29,8 @@ export type Letters = ReturnType<typeof createLetters>;
 export function createLetters({ windows, wasHandedOver }: LettersPorts) {
   /** Since the start. */
   const ended = new Map<string, 'sent' | 'discarded'>();
+  /** Since the start: on which a person has written. */
+  const written = new Set<string>();
   const underWay = new Map<string, { doing: 'leaving' | 'discarding' }>();
   const held = new Map<string, 'counting_down' | 'due'>();
   /** By the engine's last word. */
@@ -95,6 +97,11 @@ export function createLetters({ windows, wasHandedOver }: LettersPorts) {
     },
 
     isAnyLeaving: (): boolean => [...underWay.values()].some(({ doing }) => doing === 'leaving'),
+
+    noteWriting: (accountId: AccountId, draftId: string): void => void written.add(draftLockKey(accountId, draftId)),
+    /** Whether an agent that composed the letter may no longer save or send it: its words are not those of the letter. */
+    isTakenFromAgent: (accountId: AccountId, draftId: string): boolean =>
+      written.has(draftLockKey(accountId, draftId)) || hasEnded(stateOf(accountId, draftId)),
 
     /** For those who keep letters across starts. */
     lookIn: (place: Place): void => void places.push(place),

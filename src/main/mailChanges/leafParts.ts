@@ -2,9 +2,13 @@
 
 /** A part that holds no others, as it stands in the message. */
 export interface LeafPart {
+  header: MessageHeader;
   encoding: string;
   body: string;
 }
+
+/** Field names in lower case. */
+export type MessageHeader = ReadonlyMap<string, string>;
 
 const MAX_DEPTH = 16;
 /** Decoded at once. Whoever reads a large file piece by piece can let others go on in between. */
@@ -13,16 +17,22 @@ const PIECE_CHARS = 1024 * 1024;
 export const leafPartBytes = (rfc822: string): Uint8Array[] =>
   findLeafParts(rfc822).map((leaf) => Buffer.concat([...decodedPieces(leaf)]));
 
-export function findLeafParts(entity: string, depth = 0): LeafPart[] {
+export function splitEntity(entity: string): { header: MessageHeader; body: string } {
   const blankLine = /(?:^|\n)\r?\n/.exec(entity);
-  const header = readHeader(blankLine ? entity.slice(0, blankLine.index) : entity);
-  const body = blankLine ? entity.slice(blankLine.index + blankLine[0].length) : '';
+  return {
+    header: readHeader(blankLine ? entity.slice(0, blankLine.index) : entity),
+    body: blankLine ? entity.slice(blankLine.index + blankLine[0].length) : '',
+  };
+}
+
+export function findLeafParts(entity: string, depth = 0): LeafPart[] {
+  const { header, body } = splitEntity(entity);
   const type = header.get('content-type') ?? '';
-  const boundary = /^multipart\//i.test(type) ? boundaryOf(type) : undefined;
+  const boundary = /^multipart\//i.test(type) ? parameterOf(type, 'boundary') : undefined;
   if (boundary && depth <= MAX_DEPTH) {
     return splitAt(boundary, body).flatMap((part) => findLeafParts(part, depth + 1));
   }
-  return [{ encoding: header.get('content-transfer-encoding')?.toLowerCase() ?? '', body }];
+  return [{ header, encoding: header.get('content-transfer-encoding')?.toLowerCase() ?? '', body }];
 }
 
 /** Of a field that stands there twice, the first counts. */
@@ -36,12 +46,10 @@ function readHeader(head: string): Map<string, string> {
   return fields;
 }
 
-function boundaryOf(contentType: string): string | undefined {
+export function parameterOf(value: string, wanted: string): string | undefined {
   // All parameters are read, because a quoted one before it may hold anything.
-  for (const [, name, quoted, plain] of contentType.matchAll(
-    /;\s*([^\s=;]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s;]*))/g,
-  )) {
-    if (name!.toLowerCase() === 'boundary') return quoted?.replace(/\\(.)/g, '$1') ?? plain;
+  for (const [, name, quoted, plain] of value.matchAll(/;\s*([^\s=;]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^\s;]*))/g)) {
+    if (name!.toLowerCase() === wanted) return quoted?.replace(/\\(.)/g, '$1') ?? plain;
   }
   return undefined;
 }

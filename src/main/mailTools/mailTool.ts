@@ -66,6 +66,7 @@ export interface MailImapStore {
   renameFolder: Operation;
   deleteFolder: Operation;
   sendDraft: Operation;
+  setFocusedOverride?: Operation;
   loadOwnDraft?: Operation;
   quarantine?: (args: ToolArguments, folders: ReadFolders | null, folderName: string) => Promise<ToolAnswer>;
   fetchAttachmentBytes?: Operation;

@@ -88,12 +88,12 @@ export function createMailReader({
     listUnfiledSends: async (): Promise<ListUnfiledSendsResult> =>
       host?.listUnfiledSends() ?? { ok: false, reason: 'read_failed', error: 'the mail store is not open yet' },
     /** Answers the assistant and other agents, who give the arguments of their mail tools. */
-    async searchMail(toolArgs: unknown): Promise<MailSearchResult> {
+    async searchMail(toolArgs: unknown, listAccountIds = accounts.allIds): Promise<MailSearchResult> {
       // No start has to wait for it.
       const { createMailSearch } = await import('../search/mailSearch.ts');
       const search = createMailSearch({
         reader: (host ??= createHost()),
-        listAccountIds: accounts.allIds,
+        listAccountIds,
         defaultAccountId: () => accounts.ids()[0],
         serverSearch,
         meaning,

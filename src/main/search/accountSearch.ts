@@ -18,6 +18,7 @@ export interface MailSearchReader {
   search(request: { accountId: AccountId; query: string; limit: number }): Promise<ThreadHeader[]>;
   /** The newest of the whole account. */
   listThreads(request: { accountId: AccountId; folder: null; limit: number; offset: number }): Promise<ThreadHeader[]>;
+  getThreadHeader(request: { accountId: AccountId; threadId: string }): Promise<ThreadHeader | null>;
   /** Opens the store when it is there by now. */
   getInitialPageForAccount?(accountId: AccountId): Promise<unknown>;
   /** Why there is mail that can't be read. */
@@ -40,7 +41,7 @@ export interface AccountSearchResult {
 export const MAIL_SEARCH_MAX_LIMIT = 100;
 /** Each way of searching finds more than is wanted, so that what two of them have found can come first. */
 const LEXICAL_OVERSAMPLE = 4;
-/** Meaning is looked for among the newest conversations, and among what the words have found. */
+/** Without vectors, meaning is looked for among the newest conversations, and among what the words have found. */
 const SEMANTIC_CANDIDATE_LIMIT = MAX_PAGE;
 
 const localSearchWarning = (accountId: AccountId) =>
@@ -117,12 +118,13 @@ async function searchHere(
   });
 
   const [byWords, byMeaning] = [new Set(lexical), new Set(semantic?.ids)];
-  const hits = reciprocalRankFusion([[...byWords], [...byMeaning]])
-    .slice(0, limit)
-    .map(({ id, score }) => {
-      const match = matchKind(byWords.has(id), byMeaning.has(id));
-      return toHit(headers.get(id)!, score, match, semantic?.usedEmbeddings ?? false);
-    });
+  const hits: MailSearchHit[] = [];
+  for (const { id, score } of reciprocalRankFusion([[...byWords], [...byMeaning]])) {
+    if (hits.length >= limit) break;
+    const header = headers.get(id) ?? (await reader.getThreadHeader({ accountId, threadId: id }));
+    const match = matchKind(byWords.has(id), byMeaning.has(id));
+    if (header) hits.push(toHit(header, score, match, semantic?.usedEmbeddings ?? false));
+  }
   if (hits.length > 0 || (lexical && semantic)) return { hits };
   return { hits, localWarning: localSearchWarning(accountId) };
 }

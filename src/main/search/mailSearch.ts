@@ -67,7 +67,12 @@ export async function searchMail(deps: MailSearchDeps, request: MailSearchReques
     const accountId = named ?? defaultAccountOf(deps);
     if (!accountId) return { threads: [], query, error: 'account_id required (or all_accounts:true)' };
     const found = await searchOneAccountDetailed(deps, accountId, query, limit);
-    return { threads: found.hits, query, ...withWarnings([searchLengthWarning(query), ...warningsOf(found)]) };
+    return {
+      threads: found.hits,
+      query,
+      ...(found.hits.length === 0 && found.localWarning !== undefined && { error: found.localWarning }),
+      ...withWarnings([searchLengthWarning(query), ...warningsOf(found)]),
+    };
   } catch (error) {
     return { threads: [], query, error: failureText(error, 'the search failed') };
   }
@@ -90,10 +95,12 @@ async function searchAllAccounts(deps: MailSearchDeps, query: string, limit: num
   const rankings: string[][] = [];
   const hits = new Map<string, MailSearchHit>();
   let failed = 0;
+  let unread: string | undefined;
   for (const accountId of await accountsToSearch(deps, warnings)) {
     try {
       const found = await searchOneAccountDetailed(deps, accountId, query, limit);
       warnings.push(...warningsOf(found));
+      unread ??= found.localWarning;
       const ranking = found.hits.map((hit) => [searchHitDedupeKey(hit.account_id, hit.thread_id), hit] as const);
       rankings.push(ranking.map(([key]) => key));
       for (const [key, hit] of ranking) {
@@ -105,13 +112,14 @@ async function searchAllAccounts(deps: MailSearchDeps, query: string, limit: num
       console.warn('[tavren-mail][search] an account could not be searched', error);
     }
   }
+  const error = failed > 0 ? `${failed} account(s) failed during search` : hits.size === 0 ? unread : undefined;
   return {
     threads: reciprocalRankFusion(rankings)
       .slice(0, limit)
       .map(({ id, score }) => ({ ...hits.get(id)!, score })),
     query,
     all_accounts: true,
-    ...(failed > 0 && { error: `${failed} account(s) failed during search` }),
+    ...(error !== undefined && { error }),
     ...withWarnings(warnings),
   };
 }

@@ -10,7 +10,7 @@ import {
   embeddingCoverage,
   ensureEmbeddingsIndexed,
 } from '../embedding/embeddingIndexer.ts';
-import type { Embedder, EmbeddingVectorStore, StoredEmbedding } from '../embedding/types.ts';
+import { type Embedder, type EmbeddingVectorStore, NEWEST, type StoredEmbedding } from '../embedding/types.ts';
 import { rankByDenseCosine } from '../embedding/vectorMath.ts';
 import { createVectorPace } from '../embedding/vectorPace.ts';
 import { raceWithTimeout } from './providerSearch.ts';
@@ -28,14 +28,18 @@ export interface SemanticLaneDeps {
 }
 
 export interface SemanticRanking {
-  /** The nearest first. */
+  /** The nearest first. With embeddings, also of conversations that are no candidates. */
   ids: string[];
   /** Whether meaning was compared, and not only words. */
   usedEmbeddings: boolean;
 }
 
 /** Reading vectors holds up the main process, so a search reads them in several goes. */
-const THREADS_AT_ONCE = 50;
+const THREADS_AT_ONCE = 25;
+/** Whoever searches by meaning often looks for old mail. So much of it is compared, and for so long. */
+const MOST_THREADS = 20_000;
+const LONGEST_COMPARISON_MS = 300;
+const LISTED_AT_ONCE = 500;
 /** A model whose process gets no memory or no processor must not keep anybody from the words. */
 const SEMANTIC_TIMEOUT_MS = 4000;
 
@@ -53,7 +57,7 @@ export async function rankSemanticLane(
   else if (candidates.length > 0 && isTurnedOn?.() !== false) {
     const threadIds = candidates.map(({ thread_id }) => thread_id);
     try {
-      const ranking = rankByMeaning({ ...deps, embedder, store }, accountId, query, threadIds);
+      const ranking = rankByMeaning({ ...deps, embedder, store }, accountId, query, threadIds, limit);
       byMeaning = await raceWithTimeout(ranking, semanticTimeoutMs, 'the search model');
     } catch (error) {
       console.warn('[tavren-mail][search] meanings could not be compared, so words have to do', error);
@@ -71,14 +75,51 @@ export async function rankSemanticLane(
 type DenseLane = SemanticLaneDeps & { embedder: Embedder; store: EmbeddingVectorStore };
 
 /** None when there is nothing to compare. */
-async function rankByMeaning(lane: DenseLane, accountId: AccountId, query: string, threadIds: string[]) {
+async function rankByMeaning(lane: DenseLane, accountId: AccountId, query: string, threadIds: string[], limit: number) {
   const { modelVersion } = lane.embedder;
   // The model has a process of its own, so both happen at the same time.
   let [rows, [wanted]] = await Promise.all([vectorsOf(lane, accountId, threadIds), lane.embedder.embed([query])]);
   const coverage = embeddingCoverage({ listForThreads: () => rows }, accountId, threadIds, modelVersion) ?? 1;
   const mayIndex = lane.lazyIndexOnSearch !== false && coverage < EMBEDDING_COVERAGE_LAZY_THRESHOLD;
   if (mayIndex && (await topUp(lane, accountId))) rows = await vectorsOf(lane, accountId, threadIds);
-  return rows.length > 0 && wanted?.length ? rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows)) : undefined;
+  if (rows.length === 0 || !wanted?.length) return undefined;
+  const nearest = rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows));
+  return withOlderMail(lane, accountId, wanted, nearest, new Set(threadIds), limit);
+}
+
+/** Goes back in time from the newest conversation. Those that are known have been compared. */
+async function withOlderMail(
+  { store, embedder, isTurnedOn }: DenseLane,
+  accountId: AccountId,
+  wanted: Float32Array,
+  ranked: Ranked[],
+  known: ReadonlySet<string>,
+  limit: number,
+): Promise<Ranked[]> {
+  const pace = createVectorPace();
+  const endMs = performance.now() + LONGEST_COMPARISON_MS;
+  let nearest = ranked;
+  let last = NEWEST;
+  for (let listed = 0; listed < MOST_THREADS; listed += LISTED_AT_ONCE) {
+    const conversations = store.conversationsBefore?.(accountId, last, LISTED_AT_ONCE) ?? [];
+    const threadIds = conversations.map(({ thread_id }) => thread_id).filter((id) => !known.has(id));
+    for (let from = 0; from < threadIds.length; from += THREADS_AT_ONCE) {
+      const some = threadIds.slice(from, from + THREADS_AT_ONCE);
+      const rows = store.listForThreads(accountId, some, embedder.modelVersion);
+      nearest = nearestOf(nearest, rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows)), limit);
+      if (pace.isSpent()) await pace.rest();
+      if (performance.now() > endMs || isTurnedOn?.() === false) return nearest;
+    }
+    if (conversations.length < LISTED_AT_ONCE) break;
+    last = conversations.at(-1)!;
+  }
+  return nearest;
+}
+
+function nearestOf(some: Ranked[], others: Ranked[], limit: number): Ranked[] {
+  const isFull = some.length >= limit;
+  if (others.length === 0 || (isFull && others[0]!.score <= some[limit - 1]!.score)) return some;
+  return [...some, ...others].sort((one, other) => other.score - one.score).slice(0, limit);
 }
 
 async function vectorsOf(

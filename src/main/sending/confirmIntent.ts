@@ -270,14 +270,15 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
 
     const { native, platform } = confirmed ?? {};
     const letter = native ?? (platform && { accountId: platform.accountId, draftId: operationId });
-    const box = await serializer
-      .runInTurn(operationId, async () => {
-        // Much may have happened while other questions were answered.
-        if (signal?.aborted || !isWanted() || (letter && deps.hasEnded?.(letter.accountId, letter.draftId)))
-          return undefined;
-        return deps.confirm(prompt, { ...(deadline !== undefined && { deadline }), ...(signal && { signal }) });
-      })
-      .catch(() => undefined);
+    const askUser = async () => {
+      // Much may have happened while other questions were answered.
+      if (signal?.aborted || !isWanted() || (letter && deps.hasEnded?.(letter.accountId, letter.draftId)))
+        return undefined;
+      return deps.confirm(prompt, { ...(deadline !== undefined && { deadline }), ...(signal && { signal }) });
+    };
+    // What the user has begun waits for its turn, and an agent asks again.
+    const asked = isOwnRequest ? serializer.tryRun(askUser) : serializer.runInTurn(operationId, askUser);
+    const box = await asked.catch(() => undefined);
     if (!box?.ran) {
       const reason = box ? 'busy' : 'dialog_failed';
       decide(reason);

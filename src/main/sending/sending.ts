@@ -3,10 +3,11 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
 import { preloadSendGate } from '../../../bridge/gates.ts';
 import type { PlatformSendResult } from '../../../bridge/cloud.ts';
-import type { SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
+import type { ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { LongText } from '../../engine/longText.ts';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
+import type { MessageBoxOptions } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -29,7 +30,15 @@ import { createSendDraftHandler, rejectSendDraftWithoutEngine } from './sendDraf
 export interface SendingPorts {
   letters: Pick<
     Letters,
-    'begin' | 'end' | 'hearSchedule' | 'refusalOf' | 'schedule' | 'stateOf' | 'unschedule' | 'wasHandedOver'
+    | 'begin'
+    | 'end'
+    | 'hearSchedule'
+    | 'isTakenFromAgent'
+    | 'refusalOf'
+    | 'schedule'
+    | 'stateOf'
+    | 'unschedule'
+    | 'wasHandedOver'
   >;
   /** The outbox takes a yes back there. */
   ledger: ConfirmedSendLedger;
@@ -53,6 +62,17 @@ export interface SendingPorts {
   readJournal(): Promise<ListUnfiledSendsResult>;
   /** Puts the message of a letter in the outbox into a page's request, which only names it. */
   completeRequest(request: unknown): { ok: true; request: unknown } | { ok: false; reason: string };
+}
+
+export interface AgentLetter {
+  accountId: string;
+  draftId: string;
+  fromIdentity: string;
+  rfc822: string;
+  /** In epoch milliseconds. */
+  deadline: number;
+  /** Withdraws the question. */
+  signal?: AbortSignal | undefined;
 }
 
 const LONGEST_FAREWELL_MS = 5000;
@@ -82,25 +102,36 @@ export function createSending(ports: SendingPorts) {
   async function confirm(
     { confirmLabel = 'Send', ...texts }: SendConfirmPrompt,
     { deadline, signal }: ConfirmOptions = {},
+    surprise: Pick<MessageBoxOptions, 'isUnexpected'> = {},
   ): Promise<boolean> {
     const buttons = ['Cancel', confirmLabel];
     const question = { type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 } as const;
-    const box = await showBox({ ...question, ...(signal && { signal }) }, deadline);
+    const box = await showBox({ ...question, ...surprise, ...(signal && { signal }) }, deadline);
     return box.response === 1;
   }
 
+  const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles };
   const confirmIntent = createConfirmIntentHandler({
-    gate,
-    ledger,
-    serializer,
-    describeAccount,
+    ...consents,
     invitesGuests: ports.invitesGuests,
-    fillStagedFiles,
-    stagedFiles,
     confirm,
     hasEnded: (accountId, draftId) => hasEnded(letters.stateOf(accountId, draftId)),
     async inform({ title, message, detail }) {
       await showBox({ type: 'info', title, message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 });
+    },
+  });
+  /** Also while its window can still take it back: the words that leave are not the agent's. */
+  const isTaken = (accountId: string, draftId: string) =>
+    letters.isTakenFromAgent(accountId, draftId) || letters.refusalOf('send', accountId, draftId) !== undefined;
+  const confirmForAgent = createConfirmIntentHandler({
+    ...consents,
+    allowAssistantSource: true,
+    // What looks like the mark of a file in an agent's letter is text.
+    fillStagedFiles: async (rfc822) => rfc822,
+    confirm: (prompt, options) => confirm(prompt, options, { isUnexpected: true }),
+    hasEnded: isTaken,
+    async inform() {
+      // The agent hears of it.
     },
   });
   const sendThroughEngine = createSendDraftHandler({
@@ -147,6 +178,22 @@ export function createSending(ports: SendingPorts) {
   return {
     /** Spends a yes to something else than a letter: it is given in the same questions. */
     gate: { validate: gate.validate.bind(gate) },
+    /** The same road for the assistant and other agents. */
+    forAgents: {
+      serializer,
+      async confirm({ signal, ...letter }: AgentLetter): Promise<ConfirmIntentResponse> {
+        const { accountId, draftId } = letter;
+        // Nobody is asked for what can't be done.
+        if (!hasAccount(accountId)) return { ok: false, reason: 'no_account' };
+        if (!engine()) return { ok: false, reason: 'engine_unavailable' };
+        if (isTaken(accountId, draftId)) return { ok: false, reason: 'taken' };
+        const request = { ...letter, rail: 'native', source: 'assistant', operationId: draftId };
+        return confirmForAgent(request, undefined, signal);
+      },
+      send: sendDraft,
+      /** Uses the yes up, and nothing leaves. */
+      refuse: (request: SendDraftRequest) => rejectSendDraftWithoutEngine(request, { gate, ledger }),
+    },
     /** Before the program ends. Most letters are gone soon, and nobody knows the fate of one that is cut off. */
     async settled(): Promise<void> {
       const patience = delay(LONGEST_FAREWELL_MS, undefined, { ref: false });

@@ -39,6 +39,11 @@ export class SettingsStore {
     return this.#store.get(keyOf(field), undefined) !== undefined;
   }
 
+  /** As it stands in the file: there are settings whose damaged value must not count as the default. */
+  stored(field: Field, fallback: unknown): unknown {
+    return this.#store.get(keyOf(field), fallback);
+  }
+
   /** Only the fields that the patch has are written, whatever their value. */
   setPartial(patch: unknown): SettingsState {
     const fields = table.parse(patch);

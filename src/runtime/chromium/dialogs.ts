@@ -60,6 +60,7 @@ export interface DialogPorts {
 
 interface OpenDialog {
   session: Session;
+  deafMs: number;
   /** Runs one of the functions of `dialogPages.ts` in the dialog. */
   draw(source: string): Promise<unknown>;
   /** Makes the window as high as its content. */
@@ -71,6 +72,7 @@ interface DialogWindow<Answer> {
   title: string;
   size: { width: number; height: number };
   style?: string;
+  deafMs?: number;
   parent: AppWindow | undefined;
   /** Settles when the question is withdrawn. */
   cancelled: Promise<unknown>;
@@ -81,6 +83,8 @@ interface DialogWindow<Answer> {
 
 /** A click or a key so soon after the dialog appeared was meant for what was there before. */
 const DEAF_MS = 250;
+/** Nobody looks out for it, and somebody may be in the middle of a row of clicks. Some of it passes before it is drawn. */
+const UNEXPECTED_DEAF_MS = 600;
 const LONGEST_UNCOVER_MS = 300;
 const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
@@ -148,6 +152,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     title,
     size,
     style = '',
+    deafMs = DEAF_MS,
     parent,
     cancelled,
     cancelAnswer,
@@ -189,9 +194,10 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       const draw = (source: string) => evaluate(session, source);
       // A reload key that the dialog did not see empties it, and nobody could answer any more.
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
-      await draw(callSource(prepareDialog, DIALOG_STYLE + style, isDark, DEAF_MS));
+      await draw(callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs));
       const dialog: OpenDialog = {
         session,
+        deafMs,
         draw,
         onMessage: (listener) =>
           void session.on('Runtime.bindingCalled', ({ payload }) => {
@@ -221,9 +227,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   }
 
   /** Lets a test work the dialog once it listens. */
-  async function present(kind: ShownDialog['kind'], { session, draw }: OpenDialog, choose: ShownDialog['choose']) {
+  async function present(
+    kind: ShownDialog['kind'],
+    { session, deafMs, draw }: OpenDialog,
+    choose: ShownDialog['choose'],
+  ) {
     if (!ports.onDialog) return;
-    await delay(DEAF_MS);
+    await delay(deafMs);
     ports.onDialog({
       kind,
       choose,
@@ -263,8 +273,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   }
 
   async function showMessageBox(options: MessageBoxOptions, parent = ports.windowInFront()): Promise<MessageBoxResult> {
-    const { buttons, cancelId, defaultId = 0, checkboxChecked = false } = options;
+    const { buttons, cancelId, defaultId = 0, checkboxChecked = false, isUnexpected = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
+    if (isUnexpected && (isShowing || waitingCount > 0)) return cancelAnswer;
     // Windows puts the main button first, the other systems put it last.
     const shownButtons = buttons.map((label, id) => ({ id, label }));
     if (ports.platform !== 'win32') shownButtons.reverse();
@@ -283,6 +294,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       withWindow({
         title: options.title ?? ports.appName,
         size,
+        deafMs: isUnexpected ? UNEXPECTED_DEAF_MS : DEAF_MS,
         parent,
         cancelled,
         cancelAnswer,

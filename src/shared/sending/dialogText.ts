@@ -163,12 +163,17 @@ function timeText(time: unknown): string {
   return `${format.format(shownMs)} (UTC${sign}${hours}:${minutes})`;
 }
 
-/** Days as the calendar means them: a midnight at the end begins no further day. Null where the times are none. */
 export function allDayRangeLine(start: unknown, end: unknown): string | null {
+  const days = wholeDaysOf(start, end);
+  return days && `All day: ${days.first}${days.last > days.first ? ` – ${days.last}` : ''}`;
+}
+
+/** Days as the calendar means them: a midnight at the end begins no further day. Null where the times are none. */
+export function wholeDaysOf(start: unknown, end: unknown): { first: string; last: string } | null {
   const [startMs, endMs] = [start, end].map((time) => (typeof time === 'string' ? Date.parse(time) : NaN));
   if (startMs === undefined || endMs === undefined || !(endMs >= startMs)) return null;
   const first = Math.floor(startMs / DAY_MS);
   const last = Math.max(first, Math.ceil(endMs / DAY_MS) - 1);
   const dayOf = (day: number) => new Date(day * DAY_MS).toISOString().slice(0, 10);
-  return `All day: ${dayOf(first)}${last > first ? ` – ${dayOf(last)}` : ''}`;
+  return { first: dayOf(first), last: dayOf(last) };
 }

@@ -8,6 +8,9 @@ export const isEngineDraftId = (id: unknown): id is string => typeof id === 'str
 /** Names a draft among those that nobody may write, because they are being sent. */
 export const draftLockKey = (accountId: string, draftId: string): string => `${accountId}\0${draftId}`;
 
+/** By it the answers to one invitation are known, whoever wrote them. */
+export const endingOfAnswers = (invitationId: string): string => `.${invitationId.replace(/[^\w+-]/g, '').slice(-80)}`;
+
 /** Of an answer to an invitation, by the Message-ID that it has until it is sent and ever after; undefined for other letters. */
 export const draftIdOfAnswer = (messageIdHeader: string | null): string | undefined =>
   /^<([^<>@]+)@tavren-rsvp>$/.exec(messageIdHeader ?? '')?.[1];

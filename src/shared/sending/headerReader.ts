@@ -222,7 +222,7 @@ export function findAttachments(message: string): { filename: string }[] {
   }
 }
 
-function fileNameIn(disposition: string): string {
+export function fileNameIn(disposition: string): string {
   // All parameters are read, because a quoted one before it may hold anything.
   for (const [, name, quoted, plain = ''] of disposition.matchAll(PARAMETERS)) {
     if (/^filename\*?$/i.test(name!)) return flat(decodeEncodedWords(quoted?.replace(/\\(.)/g, '$1') ?? plain));

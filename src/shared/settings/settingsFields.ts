@@ -31,20 +31,23 @@ export const AGENT_ACCESS_DEFAULTS: AgentAccessSettings = Object.freeze({
 });
 
 /** A token never has this form, so none can come into a file that anybody may read. */
-const AGENT_TOKEN_REF = /^agent-token:[\da-f]{16}$/;
 export const isAgentTokenRef = (value: unknown): value is string =>
-  typeof value === 'string' && AGENT_TOKEN_REF.test(value);
+  typeof value === 'string' && /^agent-token:[\da-f]{16}$/.test(value);
 
-export const sanitizeAgentPort = (value: unknown): number =>
-  Number.isInteger(value) && (value as number) >= 1024 && (value as number) <= 65_535
-    ? (value as number)
+export const sanitizeAgentPort = (port: unknown): number =>
+  Number.isInteger(port) && (port as number) >= 1024 && (port as number) <= 65_535
+    ? (port as number)
     : AGENT_ACCESS_DEFAULT_PORT;
 
-function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
+export function sanitizeAgentAccess(raw: unknown): AgentAccessSettings {
   if (!isRecord(raw)) return AGENT_ACCESS_DEFAULTS;
   const { enabled, port, tokenRef: rawRef } = raw;
   const tokenRef = isAgentTokenRef(rawRef) ? rawRef : null;
-  return Object.freeze({ enabled: enabled === true && tokenRef !== null, port: sanitizeAgentPort(port), tokenRef });
+  return Object.freeze({
+    enabled: enabled === true && tokenRef !== null,
+    port: sanitizeAgentPort(port),
+    tokenRef,
+  });
 }
 
 function sanitizeSignature(raw: unknown): string {

@@ -10,7 +10,7 @@ import {
   type RsvpResponse,
 } from '../../pim/rsvpIcs.ts';
 import { asciiAddress } from '../../shared/compose/recipientAddress.ts';
-import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
+import { draftIdOfAnswer, endingOfAnswers } from '../../shared/sending/draftIds.ts';
 import { describeRejection, STANDINGS } from '../../shared/sending/sendWords.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { senderNameOf, senderProblemOf } from '../composer/letterSender.ts';
@@ -95,7 +95,7 @@ async function draftIdFor(
   { listUnfiledSends, outboxList }: Pick<TavrenBridge['live'], 'listUnfiledSends' | 'outboxList'>,
 ): Promise<string | undefined> {
   // What waits is found by the invitation's own id at its end.
-  const ending = `.${messageId.replace(/[^\w+-]/g, '').slice(-80)}`;
+  const ending = endingOfAnswers(messageId);
   const isAnswer = (letter: { accountId: string; draftId: string }) =>
     letter.accountId === accountId && letter.draftId.endsWith(ending);
   const [journal, outbox] = await Promise.all([listUnfiledSends(), outboxList()]);

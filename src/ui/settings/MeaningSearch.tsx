@@ -71,7 +71,7 @@ export function MeaningSearch() {
     <div className="tavren-meaning-search">
       <Switch
         label="Search by meaning"
-        hint={`The assistant and other agents also find mail that says the same in other words. The search box stays as it is. All of this happens on ${deviceNoun()}.`}
+        hint={`The assistant also finds mail that says the same in other words. The search box and other programs go by the words themselves. All of this happens on ${deviceNoun()}.`}
         isChecked={state?.enabled ?? settings.semanticSearch}
         isBusy={isChanging}
         onChange={(isOn) => void change(isOn)}

@@ -146,7 +146,7 @@ test('the sections stand in their order, and the first is open unless another is
   const sections = screen.getAllByRole('tab').map(({ textContent }) => textContent);
   assert.equal(
     sections.join(', '),
-    'Appearance, Accounts, Contacts, Tavren, AI · Claude, Notifications, General, Rules, Out of office, Templates, ' +
+    'Appearance, Accounts, Contacts, Tavren, AI · Claude, Agent access, Notifications, General, Rules, Out of office, Templates, ' +
       'Import, Export, Sync engine, Diagnostics, Data, About',
   );
   assert.ok(screen.getByRole('radiogroup', { name: 'Theme' }));

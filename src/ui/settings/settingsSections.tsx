@@ -2,6 +2,7 @@
 import type { ComponentType } from 'react';
 import type { IconName } from '../graphics/names.ts';
 import { AboutSection } from './AboutSection.tsx';
+import { AgentAccessPanel } from './agents/AgentAccessPanel.tsx';
 import { AppearanceSection } from './AppearanceSection.tsx';
 import { ClaudeSection } from './ClaudeSection.tsx';
 import { ContactsSection } from './contacts/ContactsSection.tsx';
@@ -39,6 +40,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'contacts', label: 'Contacts', icon: 'contacts', Body: ContactsSection },
   { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenSection },
   { id: 'ai-claude', label: 'AI · Claude', icon: 'ai-marker', Body: ClaudeSection },
+  { id: 'agent-access', label: 'Agent access', icon: 'unlock', Body: AgentAccessPanel },
   { id: 'notifications', label: 'Notifications', icon: 'notifications', Body: NotificationsSection },
   { id: 'general', label: 'General', icon: 'general', Body: GeneralSection },
   { id: 'rules', label: 'Rules', icon: 'rules', Body: RulesSection },

@@ -9,6 +9,7 @@ import {
   domainFromAddress,
   encodedWords,
   encodeHeaderWord,
+  encodeSubject,
   foldHeader,
   formatDate,
   generateMessageId,
@@ -57,7 +58,7 @@ function letterHeaders(draft: ComposerDraft, now: Date): string[] {
     ['To', recipientList(draft.to)],
     ['Cc', recipientList(draft.cc)],
     ['Bcc', recipientList(draft.bcc)],
-    ['Subject', subjectText(stripHeaderInjection(draft.subject))],
+    ['Subject', encodeSubject(stripHeaderInjection(draft.subject))],
     ['Date', formatDate(now)],
     ['Message-ID', draftMessageIdHeader(draft.draftId, stripHeaderInjection(draft.fromAddress))],
     ['In-Reply-To', messageIds([inReplyTo])],
@@ -91,9 +92,6 @@ function recipientList(chips: readonly RecipientChip[]): string {
 }
 
 const isReachable = ({ email, valid }: RecipientChip) => valid && isValidRecipientAddress(email);
-
-/** No server takes a line of more than 998 characters, and a word cannot be folded. */
-const subjectText = (subject: string) => (/\S{900}/.test(subject) ? encodedWords(subject) : encodeHeaderWord(subject));
 
 /** Ids come from strangers: what is none would spoil the others. */
 const messageIds = (ids: readonly string[]) =>

@@ -1,0 +1,170 @@
+/** The rows of the log of what agents did: how they are read, judged and chosen. */
+import { createHash } from 'node:crypto';
+import * as z from 'zod';
+import type {
+  AgentAuditActionEntry,
+  AgentAuditEntry,
+  AgentAuditEnvelopeEntry,
+  AgentAuditIntegrityEntry,
+  AgentAuditQuery,
+  AgentAuditReadback,
+  AgentAuditRequestEntry,
+} from '../../../bridge/agentAccess.ts';
+import { isRecord } from '../../../bridge/values.ts';
+import { createPace } from '../pace.ts';
+
+/** What began, or what came of it; both have the same id. */
+export type AgentActionReceipt = Omit<AgentAuditActionEntry, 'kind'> & { kind?: undefined };
+
+/** Written to see whether the log still takes rows. */
+interface ProbeRow {
+  kind: 'probe';
+  id: string;
+  at: number;
+}
+
+export type AuditRow =
+  | AgentActionReceipt
+  | AgentAuditRequestEntry
+  | AgentAuditEnvelopeEntry
+  | AgentAuditIntegrityEntry
+  | ProbeRow;
+
+export type Damage = Pick<AgentAuditIntegrityEntry, 'issue' | 'line' | 'bytes' | 'sha256'>;
+
+const AGENT_AUDIT_DEFAULT_LIMIT = 200;
+const AGENT_AUDIT_MAX_LIMIT = 1000;
+
+const textOrNull = z.string().nullable();
+const size = z.number().min(0);
+export const sha256Digits = z.string().regex(/^[\da-f]{64}$/);
+const stamp = { id: z.string().min(1), at: z.number() };
+
+const ROWS = new Map<unknown, z.ZodType>([
+  [
+    undefined,
+    z.object({
+      ...stamp,
+      actor: z.string().min(1),
+      tool: z.string().min(1),
+      accountId: textOrNull,
+      targetId: textOrNull,
+      outcome: z.enum(['started', 'ok', 'refused', 'unknown']),
+      scope: textOrNull.optional(),
+      sessionId: textOrNull.optional(),
+      args: z.custom(isRecord).optional(),
+    }),
+  ],
+  [
+    'request',
+    z.object({
+      ...stamp,
+      method: z.string(),
+      path: z.string(),
+      tool: textOrNull,
+      actor: textOrNull,
+      scope: textOrNull,
+      sessionId: textOrNull,
+      outcome: z.string(),
+      status: z.number(),
+      actionId: textOrNull,
+    }),
+  ],
+  [
+    'envelope',
+    z.object({
+      ...stamp,
+      actionId: z.string(),
+      envelope: z.object({
+        messageId: textOrNull,
+        sha256: sha256Digits,
+        sizeBytes: size,
+        recipients: size,
+        attachments: z.array(z.object({ sizeBytes: size, sha256: sha256Digits })),
+      }),
+    }),
+  ],
+  [
+    'integrity',
+    z.object({
+      ...stamp,
+      issue: z.enum(['torn_tail', 'corrupt_line', 'orphan_outcome']),
+      line: z.number(),
+      bytes: z.number(),
+      sha256: z.string(),
+    }),
+  ],
+  ['probe', z.unknown()],
+]);
+
+function rowIn(line: string): AuditRow | null {
+  try {
+    const row: unknown = JSON.parse(line);
+    return isRecord(row) && ROWS.get(row['kind'])?.safeParse(row).success ? (row as unknown as AuditRow) : null;
+  } catch {
+    return null;
+  }
+}
+
+export const digestOf = (text: string): Pick<Damage, 'bytes' | 'sha256'> => ({
+  bytes: Buffer.byteLength(text),
+  sha256: createHash('sha256').update(text).digest('hex'),
+});
+
+/** One file of the log. */
+export interface Generation {
+  rows: AuditRow[];
+  damage: Damage[];
+  /** Its last line has no end. */
+  isTorn: boolean;
+  sizeBytes: number;
+}
+
+/** The main process answers others in between. */
+const LONGEST_TURN_MS = 2;
+
+export async function parseGeneration(contents: Buffer): Promise<Generation> {
+  const isTorn = contents.length > 0 && contents.at(-1) !== 0x0a;
+  const generation: Generation = { rows: [], damage: [], isTorn, sizeBytes: contents.length };
+  const pace = createPace(LONGEST_TURN_MS);
+  for (let start = 0, line = 1; start < contents.length; line++) {
+    const lineEnd = contents.indexOf(0x0a, start);
+    const text = contents.toString('utf8', start, lineEnd < 0 ? contents.length : lineEnd);
+    const row = lineEnd < 0 ? null : rowIn(text);
+    if (row) generation.rows.push(row);
+    else if (text !== '') {
+      generation.damage.push({ issue: lineEnd < 0 ? 'torn_tail' : 'corrupt_line', line, ...digestOf(text) });
+    }
+    start = lineEnd < 0 ? contents.length : lineEnd + 1;
+    if (pace.isSpent()) await pace.rest();
+  }
+  return generation;
+}
+
+/** What is under way is written again into each new file, and counts once. */
+export function withoutRepeats(rows: readonly AuditRow[]): AuditRow[] {
+  const started = new Set<string>();
+  return rows.filter((row) => {
+    if (row.kind !== undefined || row.outcome !== 'started') return true;
+    const isNew = !started.has(row.id);
+    started.add(row.id);
+    return isNew;
+  });
+}
+
+export function select(
+  rows: readonly AuditRow[],
+  { since, tool, limit = AGENT_AUDIT_DEFAULT_LIMIT }: AgentAuditQuery,
+): AgentAuditReadback {
+  const chosen = rows.filter((row): row is Exclude<AuditRow, ProbeRow> => {
+    if (row.kind === 'probe' || (since !== undefined && row.at < since)) return false;
+    return tool === undefined || ((row.kind === undefined || row.kind === 'request') && row.tool === tool);
+  });
+  const most = Math.min(Math.max(Math.trunc(limit), 1), AGENT_AUDIT_MAX_LIMIT);
+  return {
+    entries: chosen
+      .slice(-most)
+      .map((row): AgentAuditEntry => (row.kind === undefined ? { ...row, kind: 'action' } : row)),
+    integrity: rows.filter((row) => row.kind === 'integrity'),
+  };
+}

@@ -1,0 +1,163 @@
+/** Writes the letters that an agent composes, and says exactly what it has written. Whatever the agent gives is taken for text. */
+import { parseAddressList, formatAddress } from '../../pim/addresses.ts';
+import { inLines } from '../../pim/base64Lines.ts';
+import { encodedWords, encodeSubject, foldHeader, stripHeaderInjection } from '../../pim/headers.ts';
+import {
+  type AccountSignature,
+  sanitizeMailBodyHtml,
+  signatureHtmlToText,
+  type SignatureScope,
+} from '../../data/render/signatures.ts';
+import { asciiAddress, isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
+import { escapeHtml } from '../../shared/escapeHtml.ts';
+import type { ToolArguments } from './mailTool.ts';
+
+export const AGENT_MAX_HTML_BODY_CHARS = 1_000_000;
+/** The composer marks its signatures with the same class. */
+export const AGENT_SIGNATURE_MARKER_CLASS = 'tn-signature';
+
+/** Where the signature comes from: "disabled" when the agent wants none, "unavailable" when nobody can say. */
+export type SignatureState = SignatureScope | 'disabled' | 'unavailable';
+
+export interface RenderedDraft {
+  content_type: 'text/plain' | 'multipart/alternative';
+  body_text: string;
+  body_html: string | null;
+  signature: { applied: boolean; scope: SignatureState; note?: string };
+}
+
+export type BuiltDraft = { ok: true; rfc822: string; rendered: RenderedDraft } | { ok: false; error: string };
+
+const firstText = (...values: unknown[]): string =>
+  values.find((value): value is string => typeof value === 'string' && value !== '') ?? '';
+
+const bodyOf = ({ body_text, body }: ToolArguments) => firstText(body_text, body);
+
+/** The sender as the agent names it; empty when it leaves that to the mailbox. */
+export const senderOf = ({ from_identity, from }: ToolArguments): string => firstText(from_identity, from);
+
+export function buildMinimalRfc822(args: ToolArguments, draftId: string): string {
+  const body = bodyOf(args);
+  const headers = [...letterHeaders(args, draftId), 'Content-Type: text/plain; charset=utf-8'];
+  if (travelsAsItIs(body)) return written(headers, body);
+  return written([...headers, 'Content-Transfer-Encoding: base64'], `${base64Lines(body)}\r\n`);
+}
+
+export function buildAgentDraft(
+  args: ToolArguments,
+  draftId: string,
+  signature: AccountSignature | undefined,
+  signatureState: SignatureState,
+): BuiltDraft {
+  const rawHtml = args['body_html'] ?? '';
+  if (typeof rawHtml !== 'string') return { ok: false, error: 'body_html must be a string' };
+  if (rawHtml.length > AGENT_MAX_HTML_BODY_CHARS) {
+    return {
+      ok: false,
+      error: `body_html exceeds ${AGENT_MAX_HTML_BODY_CHARS} characters; nothing was saved`,
+    };
+  }
+  const html = rawHtml.trim() ? sanitizeMailBodyHtml(rawHtml) : '';
+  const text = bodyOf(args);
+  const isSigned = bodyHasSignatureMarker(rawHtml);
+  const applied = signature?.html.trim() && !isSigned ? signature : undefined;
+  const notes = [
+    ...(isSigned ? ['the body already carries a signature block; not signed twice'] : []),
+    ...(html !== rawHtml && rawHtml.trim()
+      ? ['body_html was sanitized (scripts, styles, event handlers, classes and unsafe URLs removed)']
+      : []),
+  ];
+  const said = {
+    applied: applied !== undefined,
+    scope: signatureState,
+    ...(notes.length > 0 && { note: notes.join('; ') }),
+  };
+  if (!html && !applied) {
+    return {
+      ok: true,
+      rfc822: buildMinimalRfc822(args, draftId),
+      rendered: { content_type: 'text/plain', body_text: text, body_html: null, signature: said },
+    };
+  }
+
+  let bodyText = text || signatureHtmlToText(html);
+  let bodyHtml = html || escapeHtml(text).replace(/\r\n?|\n/g, '<br>');
+  if (applied) {
+    bodyText += `\n\n-- \n${applied.text.trim() ? applied.text : signatureHtmlToText(applied.html)}`;
+    bodyHtml += `<div class="${AGENT_SIGNATURE_MARKER_CLASS}">${applied.html}</div>`;
+  }
+  const boundary = `tavren-alt-${crypto.randomUUID()}`;
+  const part = (subtype: string, content: string) =>
+    `--${boundary}\r\n${written(
+      [`Content-Type: text/${subtype}; charset=utf-8`, 'Content-Transfer-Encoding: base64'],
+      base64Lines(content),
+    )}\r\n`;
+  return {
+    ok: true,
+    rfc822: written(
+      [...letterHeaders(args, draftId), `Content-Type: multipart/alternative; boundary="${boundary}"`],
+      `${part('plain', bodyText)}${part('html', bodyHtml)}--${boundary}--\r\n`,
+    ),
+    rendered: {
+      content_type: 'multipart/alternative',
+      body_text: bodyText,
+      body_html: bodyHtml,
+      signature: said,
+    },
+  };
+}
+
+const written = (headers: readonly string[], body: string) => `${headers.join('\r\n')}\r\n\r\n${body}`;
+
+/** Exactly these bytes: what the agent is told must be what was saved. */
+const base64Lines = (text: string) => inLines(Buffer.from(text).toString('base64'));
+
+/** Some servers refuse a message with other line ends, and none takes a longer line. */
+const travelsAsItIs = (body: string) => /^(?:[\t -~]|\r\n)*$/.test(body) && !/[^\n]{998}/.test(body);
+
+function letterHeaders(args: ToolArguments, draftId: string): string[] {
+  const { to, cc, subject, in_reply_to, references } = args;
+  const inReplyTo = messageIds(in_reply_to);
+  const fields: [name: string, value: string][] = [
+    ['MIME-Version', '1.0'],
+    ['Date', new Date().toUTCString()],
+    ['Message-ID', `<${draftId}@tavren-draft>`],
+    ['From', addressList(senderOf(args))],
+    ['To', addressList(to)],
+    ['Cc', addressList(cc)],
+    ['Subject', encodeSubject(stripHeaderInjection(typeof subject === 'string' ? subject : '(no subject)'))],
+    ['In-Reply-To', inReplyTo],
+    ['References', messageIds(references) || inReplyTo],
+  ];
+  return fields.flatMap(([name, value]) => (value || name === 'Subject' ? [foldHeader(name, value)] : []));
+}
+
+/** Up to a comma that stands in no quotes or brackets. */
+const ENTRIES = /(?:"(?:\\.|[^"\\])*"?|<[^>]*>?|[^",<])+/g;
+
+function addressList(value: unknown): string {
+  const list = stripHeaderInjection(Array.isArray(value) ? value.map(String).join(', ') : firstText(value));
+  return /[^ -~]/.test(list) ? (list.match(ENTRIES) ?? []).map(encodeEntry).filter(Boolean).join(', ') : list;
+}
+
+/** What is no address stays in sight, in a form that nobody takes for one. */
+function encodeEntry(entry: string): string {
+  const people = parseAddressList(entry);
+  const isReadable = people.length > 0 && people.every(({ email }) => isValidRecipientAddress(email));
+  if (!isReadable) return entry.trim() && encodedWords(entry.trim());
+  return people.map(({ name, email }) => formatAddress(name, asciiAddress(email)!)).join(', ');
+}
+
+/** Ids are ASCII; what else stands there would spoil them. */
+function messageIds(value: unknown): string {
+  const ids = stripHeaderInjection(firstText(value));
+  return /[^ -~]/.test(ids) ? (ids.match(/<[!-;=?-~]+>/g) ?? []).join(' ') : ids;
+}
+
+function bodyHasSignatureMarker(html: string): boolean {
+  const tags = html.match(/<[a-z][^<>]*>/gi) ?? [];
+  return tags.some((tag) => {
+    const [, ...values] = /\sclass\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i.exec(tag) ?? [];
+    return values.some((classes) => classes?.split(/\s+/).includes(AGENT_SIGNATURE_MARKER_CLASS));
+  });
+}

@@ -1,0 +1,113 @@
+/**
+ * Asks the user whether an agent may do something. A question shows what the main process has read itself; closing it, a
+ * passed deadline and another question that is open all mean "no".
+ */
+import { randomUUID } from 'node:crypto';
+import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { IntentPreviewToken } from '../../engine/tasks.ts';
+import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
+import type { AgentCalendarChange, MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { AgentLetter, Sending } from '../sending/sending.ts';
+import type { ShowAbortableBox } from '../window/abortableBox.ts';
+import { batchAllowLabel, describeAgentAction, type TargetMessageView } from './dialogs.ts';
+import { resolveScopedAccountId } from './engineStore.ts';
+import type {
+  ConfirmActionOptions,
+  ConfirmedAction,
+  MailImapStore,
+  MailIntentPreviewUI,
+  ToolArguments,
+} from './mailTool.ts';
+
+export interface AgentQuestionsPorts {
+  /** By which the user knows it. */
+  describeAccount(accountId: AccountId): string;
+  invitesGuests(accountId: AccountId, organizer: string | null): boolean | undefined;
+  getMessage: MailImapStore['getMessage'];
+  calendar: Pick<MailCalendarStore, 'confirm' | 'plan'>;
+  sending: Pick<Sending['forAgents'], 'confirm' | 'serializer'>;
+  showBox: ShowAbortableBox;
+}
+
+const CALENDAR_CHANGES: Record<string, AgentCalendarChange> = {
+  cal_create_event: 'create',
+  cal_update_event: 'update',
+  cal_delete_event: 'delete',
+};
+
+/** Why nobody was asked. The agent hears it. */
+const OBSTACLES: Record<string, string> = {
+  no_account: 'this mailbox cannot send from here',
+  engine_unavailable: 'the mail engine is not running',
+  taken: 'this draft is in the user’s hands, or on its way',
+};
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+/** What is known of the message that an action is for; null when it can't be read. */
+export async function readTarget(
+  getMessage: MailImapStore['getMessage'],
+  { account_id, message_id, thread_id }: ToolArguments,
+): Promise<TargetMessageView | null> {
+  if (typeof message_id !== 'string' && typeof thread_id !== 'string') return null;
+  const named = Object.entries({ account_id, message_id, thread_id }).filter(([, value]) => value !== undefined);
+  const answer = await getMessage(Object.fromEntries(named)).catch(() => ({ error: 'unreadable' }));
+  if (!isRecord(answer) || typeof answer['error'] === 'string') return null;
+  const message = 'message' in answer ? answer['message'] : answer;
+  if (!isRecord(message)) return null;
+  const { subject, from, date } = message;
+  const { name, address, email } = fieldsOf(from);
+  const sender = [name, address || email].filter(isFilledText).join(' ');
+  return { subject: textOf(subject), from: textOf(from) || sender, date: textOf(date) };
+}
+
+export function createAgentQuestions(
+  ports: AgentQuestionsPorts,
+): Required<Pick<MailIntentPreviewUI, 'confirm' | 'confirmSend'>> {
+  const { describeAccount, invitesGuests, getMessage, calendar, sending, showBox } = ports;
+
+  async function confirm(tool: string, args: ToolArguments, options: ConfirmActionOptions): Promise<ConfirmedAction> {
+    const { deadline, signal, offerBatch, batchScope } = options;
+    const refuse = (decision: string) => {
+      console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
+      return null;
+    };
+    const accountId = resolveScopedAccountId(args);
+    const account = accountId ? describeAccount(accountId) : '';
+    const target = await readTarget(getMessage, args);
+    let prompt = describeAgentAction(tool, args, account, target);
+
+    // What an event will be stands in the change and in the calendar together.
+    const change = CALENDAR_CHANGES[tool];
+    const plan = prompt && change && (await calendar.plan?.(change, args));
+    if (plan && !plan.ok) throw new Error(`${plan.reason} — nothing was changed`);
+    if (plan) {
+      const isInviting = invitesGuests(plan.accountId, plan.event.organizer_email) !== false;
+      prompt = describeAgentAction(tool, { ...args, event: plan.event }, describeAccount(plan.accountId), target, {
+        isInviting,
+      });
+    }
+    if (!prompt) return refuse('refused_unreadable_target');
+
+    const buttons = ['Cancel', 'Confirm', ...(offerBatch && batchScope ? [batchAllowLabel(batchScope)] : [])];
+    const question = { type: 'question', ...prompt, buttons, defaultId: 0, cancelId: 0, isUnexpected: true } as const;
+    const box = await sending.serializer.tryRun(() => showBox({ ...question, ...(signal && { signal }) }, deadline));
+    if (!box.ran) return refuse('busy');
+    const { response } = box.value;
+    if (response === 0 || signal?.aborted || (deadline !== undefined && Date.now() >= deadline)) return null;
+    const token = mintIntentPreviewToken(`agent-confirm:${randomUUID()}`);
+    if (plan) calendar.confirm?.(token, plan);
+    return response === 2 ? { token, scope: 'batch' } : token;
+  }
+
+  async function confirmSend(letter: AgentLetter): Promise<IntentPreviewToken | null> {
+    const answer = await sending.confirm(letter);
+    if (answer.ok) return mintIntentPreviewToken(answer.token);
+    const obstacle = OBSTACLES[answer.reason];
+    if (obstacle) throw new Error(`${obstacle} — nothing was sent`);
+    return null;
+  }
+
+  return { confirm, confirmSend };
+}

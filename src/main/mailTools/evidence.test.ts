@@ -1,0 +1,210 @@
+import assert from 'node:assert/strict';
+import { expect, test } from 'vitest';
+import type { ClientCommand, Command } from '../../engine/commands.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import type { Evidence, EvidenceMessage, SendRecord } from '../../engine/evidence.ts';
+import {
+  EngineMailEvidence,
+  extractCode,
+  OTP_DEFAULT_LOOKBACK_MS,
+  OTP_DEFAULT_PATTERN,
+  OTP_WAIT_MAX_MS,
+  parseTimeArg,
+} from './evidence.ts';
+
+const START = Date.UTC(2030, 0, 7, 12);
+type Answer = (command: ClientCommand, atMs: number) => object;
+
+/** Time passes only while somebody sleeps. */
+function start(answer: Answer) {
+  let now = START;
+  const sent: ClientCommand[] = [];
+  const port = {
+    async sendCommand(command: ClientCommand) {
+      sent.push(command);
+      return { request_id: 1, ...answer(command, now) } as unknown as EngineEvent;
+    },
+  };
+  const sleep = async (ms: number) => void (now += ms);
+  return { sent, evidence: new EngineMailEvidence(port, () => sent.length + 1, { now: () => now, sleep }) };
+}
+
+const dead: Answer = () => {
+  throw new Error('no live engine running');
+};
+const found = (part: Partial<Evidence>) => ({
+  event: 'evidence_results',
+  ok: true,
+  evidence: { source: 'local_store', answered_at_ms: START, messages: [], submissions: [], ...part },
+});
+const letter = (part: Partial<EvidenceMessage>) =>
+  ({ message_id: 'm1', subject: '', body_text: '', ...part }) as EvidenceMessage;
+
+const account_id = 'acc:a@b.test';
+const named = { account_id, message_id: 'm1' };
+const about = { account_id, recipient: 'bob@b.test' };
+const noTable = 'the local search index could not answer: sqlite error: no such table: thread_search';
+const meta = { status: 'unavailable', source: 'local_fts', query: 'x', hits: 0, answered_at_ms: 1, error: noTable };
+
+type Verb = 'searchLocal' | 'exportRawMessage' | 'messageTimeline' | 'wasSent' | 'proveNeverSent';
+const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
+  ['searchLocal', {}, 'query required'],
+  [
+    'searchLocal',
+    { query: 'x' },
+    'local search unavailable: the mail engine did not answer: no live engine running',
+    dead,
+  ],
+  [
+    'searchLocal',
+    { query: 'x' },
+    `local search unavailable (source local_fts, query "x"): ${noTable}`,
+    () => ({ event: 'local_search_results', hits: [], meta }),
+  ],
+  ['exportRawMessage', { account_id }, 'message_id required'],
+  [
+    'exportRawMessage',
+    { ...named, max_bytes: 100 },
+    'raw export refused: the message is 4096 bytes, over max_bytes 100 (a truncated source is not evidence — raise max_bytes up to 26214400)',
+    () => ({ event: 'raw_message_result', ok: true, data_base64: Buffer.alloc(4096).toString('base64') }),
+  ],
+  [
+    'exportRawMessage',
+    named,
+    'raw export failed: the engine returned no bytes',
+    () => ({ event: 'raw_message_result', ok: true, data_base64: '' }),
+  ],
+  [
+    'messageTimeline',
+    named,
+    "timeline unavailable: unexpected engine response 'task_result': still at it",
+    () => ({ event: 'task_result', ok: false, error: 'still at it' }),
+  ],
+  ['wasSent', { account_id }, 'was_sent could not answer: recipient or subject required'],
+  ...['last tuesday', 'yesterday 1', {}].map((since): [Verb, object, string] => [
+    'wasSent',
+    { ...about, since },
+    'was_sent could not answer: since must be unix milliseconds or an ISO-8601 date',
+  ]),
+  ['wasSent', { ...about, since: 2, until: 1 }, 'was_sent could not answer: the window starts after it ends'],
+  ['proveNeverSent', about, 'prove_never_sent could not answer: the store returned no verdict', () => found({})],
+];
+
+test.for(failures)('%s %j is a failure, with its reason: %s', async ([verb, args, error, answer]) => {
+  const { evidence, sent } = start(answer ?? dead);
+  assert.deepEqual(await evidence[verb]({ ...args }), { error });
+  assert.equal(sent.length > 0, answer !== undefined);
+});
+
+test('what the provider found stands beside the answer, with whether that can be relied on', async () => {
+  const { evidence } = start(({ command }) =>
+    command === 'search'
+      ? { event: 'search_results', headers: [] }
+      : { event: 'local_search_results', hits: [], meta: { ...meta, status: 'ok' } },
+  );
+  const search = async (args: object) =>
+    ((await evidence.searchLocal({ query: 'x', server: true, ...args }))['provider'] as { status: string }).status;
+  assert.deepEqual([await search({}), await search({ account_id })], ['unavailable', 'unknown']);
+});
+
+test('a send without an answer is neither sent nor unsent', async () => {
+  const record = { matches: true, phase: 'unconfirmed' } as SendRecord;
+  const wasSent = async (part: Partial<Evidence>) => {
+    const answer = await start(() => found(part)).evidence.wasSent(about);
+    return [answer['answer'], (answer['window'] as { defaulted: boolean }).defaulted];
+  };
+  assert.deepEqual(await wasSent({ submissions: [record] }), ['outcome_unknown', true]);
+  assert.deepEqual(await wasSent({ submissions: [{ ...record, phase: 'accepted' }] }), ['sent', true]);
+  assert.deepEqual(await wasSent({ submissions: [{ ...record, matches: null }] }), ['no_record_found', true]);
+  assert.deepEqual(await wasSent({ messages: [letter({})] }), ['sent', true]);
+});
+
+test('reads times and codes', () => {
+  const iso = '2026-01-01T00:00:00Z';
+  assert.deepEqual([5.9, '42', ` ${iso} `, '2026-01-01', 'yesterday-ish', 'May 1', '', null, NaN].map(parseTimeArg), [
+    5,
+    42,
+    Date.parse(iso),
+    Date.parse(iso),
+    null,
+    null,
+    null,
+    null,
+    null,
+  ]);
+  const codes = ['Your code is 123456.', 'ref 1234567890 only', undefined];
+  assert.deepEqual(
+    codes.map((text) => extractCode(OTP_DEFAULT_PATTERN, text)),
+    ['123456', null, null],
+  );
+});
+
+const isWake = ({ command }: ClientCommand) => command === 'wake_account';
+
+test('waits for a code, and looks for it where it is likely', async () => {
+  const { evidence, sent } = start((command, atMs) => {
+    if (isWake(command)) return { event: 'task_result', ok: true, error: null };
+    const other = letter({ message_id: 'm0', body_text: 'Nothing here' });
+    return found({ messages: [other, ...(atMs >= START + 6000 ? [letter({ body_text: 'code: 48213' })] : [])] });
+  });
+  const answer = await evidence.waitForOtp({ ...about, sender: 'shop.test' }, null);
+  assert.deepEqual(answer, { code: '48213', matched_in: 'body', message_id: 'm1', latency_ms: 6000 });
+  assert.equal(sent.filter(isWake).length, 2);
+  const { query } = sent.find(({ command }) => command === 'query_evidence') as Command<'query_evidence'>;
+  assert.partialDeepStrictEqual(query, {
+    kind: 'received',
+    recipient: 'bob@b.test',
+    sender: 'shop.test',
+    since_ms: START - OTP_DEFAULT_LOOKBACK_MS,
+  });
+
+  const both = letter({ subject: 'Your code: 123456', body_text: 'Order 654321' });
+  const read = async (regex?: string) =>
+    start(() => found({ messages: [both] })).evidence.waitForOtp({ ...about, regex }, null);
+  assert.partialDeepStrictEqual(await read(), { code: '123456', matched_in: 'subject' });
+  assert.partialDeepStrictEqual(await read('Order (\\d{3})'), { code: '654', matched_in: 'body' });
+});
+
+const woken = (command: ClientCommand, answer: object) =>
+  isWake(command) ? { event: 'task_result', ok: false, error: 'unknown or inactive account a' } : answer;
+const waits: [args: object, deadlineMs: number | null, error: RegExp, answer?: Answer][] = [
+  [{ timeout_ms: 600_000 }, null, new RegExp(`timed out after ${OTP_WAIT_MAX_MS} ms`)],
+  [{ timeout_ms: 30_000 }, 10_000, /timed out after 8000 ms/],
+  [{ timeout_ms: 30_000 }, 1000, /no time left/],
+  [{ timeout_ms: 3000 }, null, /timed out after 3000 ms.*could not be woken \(unknown or inactive account a\)/],
+  [{ regex: '(' }, null, /regex is not a valid pattern/],
+  [
+    {},
+    null,
+    /could not read mail: database is locked/,
+    () => ({ event: 'evidence_results', ok: false, error: 'database is locked' }),
+  ],
+];
+
+test.for(waits)('a wait with %j and %s ms left ends with %s', async ([args, leftMs, error, answer]) => {
+  const { evidence } = start((command, atMs) => woken(command, answer?.(command, atMs) ?? found({})));
+  const ended = await evidence.waitForOtp({ ...about, ...args }, leftMs === null ? null : START + leftMs);
+  assert.match(String(ended['error']), error);
+});
+
+test('a pattern that never ends holds up nobody', async () => {
+  const evil = letter({ body_text: `${'a'.repeat(40)}!` });
+  const { evidence } = start(() => found({ messages: [evil] }));
+  let turns = 0;
+  const counting = setInterval(() => turns++, 10);
+  const answer = await evidence.waitForOtp({ ...about, regex: '^(a+)+$' }, null);
+  clearInterval(counting);
+  assert.match(String(answer['error']), /too long/);
+  expect(turns).toBeGreaterThan(20);
+});
+
+test('a wait whose agent has lost its access answers no code', async () => {
+  const access = new AbortController();
+  const { evidence } = start((command, atMs) => {
+    if (atMs >= START + 2000) access.abort();
+    return isWake(command)
+      ? { event: 'task_result', ok: true }
+      : found({ messages: access.signal.aborted ? [letter({ subject: '1234' })] : [] });
+  });
+  assert.deepEqual(await evidence.waitForOtp(about, null, access.signal), { error: 'the wait was ended' });
+});

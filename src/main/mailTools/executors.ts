@@ -1,0 +1,104 @@
+/** Builds what the requests of agents go through. They share what was composed, so what one has written another may send. */
+import { resolveSignatureWithScope } from '../../data/render/signatures.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { ICS_ATTACHMENT_MAX_BYTES } from '../../pim/inviteText.ts';
+import { createLocalOrPlatformCalendarStore } from '../calendar/localMailCalendarStore.ts';
+import { type CloudCalendars, PlatformBackedMailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
+import type { EngineCommandPort } from '../engine/ports.ts';
+import type { Letters } from '../letters/letters.ts';
+import type { MailReader } from '../reader/mailReader.ts';
+import type { Sending } from '../sending/sending.ts';
+import type { SettingsStore } from '../settings/settingsStore.ts';
+import { createAgentQuestions, type AgentQuestionsPorts } from './agentQuestions.ts';
+import { autonomyLevel } from './autonomy.ts';
+import { type ConfirmedDraft, EngineMailImapStore } from './engineStore.ts';
+import { EngineMailEvidence } from './evidence.ts';
+import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
+import type { MailKillSwitch } from './mailTool.ts';
+import { ReaderBackedMailStore } from './readerStore.ts';
+
+export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'invitesGuests' | 'showBox'> {
+  engine: Pick<EngineCommandPort, 'nextRequestId' | 'sendCommand'>;
+  reader: Pick<MailReader, 'searchMail' | 'store'>;
+  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent'>;
+  sending: Sending['forAgents'];
+  settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
+  /** How far agents may go, as it is stored; undefined where the settings can't be read. */
+  storedAutonomy(): unknown;
+  cloudFiles: Pick<CloudFiles, 'fetchPlatformAttachmentContent'>;
+  cloudCalendars: CloudCalendars;
+  /** Read where a call names no account. */
+  defaultAccountId(): AccountId | undefined;
+  killSwitch: MailKillSwitch;
+}
+
+/** Any file that a mailbox takes fits in, in Base64. */
+const LOCAL_ATTACHMENT_CHARS = 64 * 1024 * 1024;
+
+export function createExecutors(ports: ExecutorPorts) {
+  const { engine, reader, letters, sending, settings, cloudFiles, killSwitch } = ports;
+  const nextId = () => engine.nextRequestId();
+
+  function isKilled(): boolean {
+    try {
+      return killSwitch.isKilled('surfaces');
+    } catch {
+      return true;
+    }
+  }
+
+  async function sendConfirmedDraft(draft: ConfirmedDraft) {
+    if (!isKilled()) return sending.send(draft);
+    sending.refuse(draft);
+    return { ok: false, rejectedReason: 'kill_switch' } as const;
+  }
+
+  const writes = new EngineMailImapStore(engine, nextId, undefined, {
+    automated: true,
+    isDraftLocked: letters.isLeaving,
+    isDraftTaken: letters.isTakenFromAgent,
+    resolveSignature: (accountId, fromAddress) =>
+      resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
+    saveSignature(accountId, html) {
+      settings.setAccountSignature(accountId, { html });
+      return resolveSignatureWithScope(settings.resolveSignatures(), { accountId });
+    },
+    sendConfirmedDraft,
+  });
+  const store = new ReaderBackedMailStore({
+    reader: reader.store(),
+    writes,
+    search: reader.searchMail,
+    defaultAccountId: ports.defaultAccountId,
+    async fetchPlatformAttachmentBytes({ maxBytes = ICS_ATTACHMENT_MAX_BYTES, ...file }) {
+      const fetched = await cloudFiles.fetchPlatformAttachmentContent({ ...file, maxBytes });
+      if (!fetched.ok) return { ok: false, error: fetched.reason };
+      return { ok: true, bytes: Buffer.from(fetched.contentBase64, 'base64'), size_bytes: fetched.sizeBytes };
+    },
+  });
+  const cloudCalendars = new PlatformBackedMailCalendarStore(ports.cloudCalendars);
+  const calendars = createLocalOrPlatformCalendarStore(engine, nextId, cloudCalendars);
+  const questions = createAgentQuestions({
+    ...ports,
+    calendar: calendars,
+    getMessage: (args) => store.getMessage(args),
+  });
+
+  const options: MailToolExecutorOptions = {
+    evidence: new EngineMailEvidence(engine, nextId),
+    autonomy: { level: (args) => autonomyLevel(args, ports.storedAutonomy(), store.getSettings) },
+    audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
+    foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
+  };
+  const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, options);
+  const attachmentOutputMaxChars = LOCAL_ATTACHMENT_CHARS;
+  return {
+    assistant,
+    chat: new MailToolAsLocalExecutor(assistant),
+    localAgents: new MailToolExecutor(store, calendars, questions, killSwitch, {
+      ...options,
+      attachmentOutputMaxChars,
+    }),
+  };
+}

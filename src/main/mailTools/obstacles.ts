@@ -1,0 +1,122 @@
+/** Finds out what can't be done before anybody is asked for it. */
+import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
+import type { FolderTreeNode } from '../../data/threadLists.ts';
+import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
+import { isWellKnownRole } from '../../engine/mail.ts';
+import { SNOOZED_PREFIX } from '../../engine/tasks.ts';
+import { foldersNamed, isLabelRemoved, NEVER_BATCH_ROLES, placeName, placeOf } from './batchGrants.ts';
+import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
+import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
+import { readSettingsPatch } from './settingsPatch.ts';
+import { DEFERRED_P4 } from './toolClasses.ts';
+import { failed, failureIn, type Failed } from './toolFailure.ts';
+
+const INSTEAD = 'mail_quarantine sets a message aside';
+const IN_CLOUD = 'agents only read a mailbox in the Tavren cloud';
+
+const nothingDone = (tool: string, why: string): Failed => failed(`${tool}: ${why} — nothing was done`);
+
+export interface MessageTarget {
+  ok: true;
+  /** With the account to which the message belongs. */
+  args: ToolArguments;
+  answer: ToolAnswer;
+}
+
+/** The one message that a call is about, as the store has it. A conversation may have grown since the agent has read it. */
+export async function targetOf(
+  tool: string,
+  args: ToolArguments,
+  store: MailImapStore,
+): Promise<MessageTarget | Failed> {
+  const { message_id: messageId, account_id: named } = args;
+  if (!isFilledText(messageId)) return nothingDone(tool, 'message_id required (a conversation alone is not enough)');
+  const scoped = resolveScopedAccountId(args);
+  if (scoped && isPlatformShapedAccountId(scoped)) return nothingDone(tool, IN_CLOUD);
+  const accountId = isFilledText(named) ? named.trim() : undefined;
+  const answer = await store.getMessage({ message_id: messageId, ...(accountId && { account_id: accountId }) });
+  const failure = failureIn(answer);
+  if (failure) return nothingDone(tool, failure.error);
+  const { account_id: owner } = fieldsOf(answer['message']);
+  if (!isFilledText(owner)) return nothingDone(tool, 'that message is not on this computer');
+  if (accountId && accountId !== owner) return nothingDone(tool, 'that message belongs to another account');
+  return { ok: true, args: accountId ? args : { ...args, account_id: owner }, answer };
+}
+
+/** The folders in which a call would change something depend on what they are for. */
+export const needsFolders = (tool: string): boolean =>
+  ['mail_move', 'mail_label', 'mail_rename_folder', 'mail_delete_folder'].includes(tool);
+
+/** Why a mailbox can't be changed as a call wants it. `folders` is empty where nobody can tell them. */
+export async function obstacleTo(
+  tool: string,
+  args: ToolArguments,
+  folders: readonly FolderTreeNode[],
+  store: MailImapStore,
+): Promise<Failed | undefined> {
+  // The question about an event looks into the calendar itself.
+  if (DEFERRED_P4.has(tool)) return undefined;
+  const accountId = resolveScopedAccountId(args);
+  if (!accountId) return nothingDone(tool, 'account_id required');
+  if (tool === 'settings_set') {
+    const read = readSettingsPatch(args);
+    return read.ok ? undefined : failed(read.error);
+  }
+  if (isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
+  switch (tool) {
+    case 'mail_move':
+    case 'mail_label':
+      return placeObstacle(tool, args, folders);
+    case 'mail_create_folder':
+      return resolveCreatedFolder(args).name ? undefined : nothingDone(tool, 'folder name required');
+    case 'mail_rename_folder':
+      return resolveNewFolderName(args) ? folderObstacle(tool, args, folders) : nothingDone(tool, 'new_name required');
+    case 'mail_delete_folder':
+      return folderObstacle(tool, args, folders) ?? mailObstacle(tool, accountId, folderOf(args, folders), store);
+    default:
+      return undefined;
+  }
+}
+
+const folderOf = (args: ToolArguments, folders: readonly FolderTreeNode[]) => {
+  const key = resolveFolderKey(args);
+  return folders.find(({ scope_key, role }) => scope_key === key || role === key);
+};
+
+function folderObstacle(tool: string, args: ToolArguments, folders: readonly FolderTreeNode[]): Failed | undefined {
+  if (!resolveFolderKey(args)) return nothingDone(tool, 'key required');
+  const folder = folderOf(args, folders);
+  if (!folder) return folders.length > 0 ? nothingDone(tool, 'there is no such folder') : undefined;
+  return isWellKnownRole(folder.role) ? nothingDone(tool, 'system folders stay as they are') : undefined;
+}
+
+async function mailObstacle(
+  tool: string,
+  accountId: AccountId,
+  folder: FolderTreeNode | undefined,
+  store: MailImapStore,
+): Promise<Failed | undefined> {
+  if (!folder) return undefined;
+  const { threads } = await store.listThreads({ account_id: accountId, folder: { custom: folder.role }, limit: 1 });
+  const isEmpty = !Array.isArray(threads) || threads.length === 0;
+  return isEmpty ? undefined : nothingDone(tool, 'agents delete only empty folders, and this one holds mail');
+}
+
+function placeObstacle(tool: string, args: ToolArguments, folders: readonly FolderTreeNode[]): Failed | undefined {
+  const place = placeOf(tool, args);
+  const name = placeName(place);
+  if (!name) return nothingDone(tool, `${tool === 'mail_move' ? 'to' : 'label'} required`);
+  if (tool === 'mail_label' && isLabelRemoved(args)) return undefined;
+  if (name.startsWith(SNOOZED_PREFIX)) return nothingDone(tool, `agents snooze nothing; ${INSTEAD}`);
+  // Some servers empty the folders within a bin along with it.
+  const isInBin = ({ role, parent }: FolderTreeNode): boolean =>
+    NEVER_BATCH_ROLES.has(role) || folders.some((folder) => folder.scope_key === parent && isInBin(folder));
+  if (NEVER_BATCH_ROLES.has(name.trim().toLowerCase()) || foldersNamed(place, folders).some(isInBin)) {
+    return nothingDone(tool, `agents move nothing to Trash or Spam; ${INSTEAD}`);
+  }
+  // What is no folder may still be a category.
+  const isFolder = isWellKnownRole(name) || folders.some((folder) => [folder.scope_key, folder.role].includes(name));
+  return tool === 'mail_label' || isFolder || folders.length === 0
+    ? undefined
+    : nothingDone(tool, 'there is no such folder');
+}

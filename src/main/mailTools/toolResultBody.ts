@@ -1,0 +1,24 @@
+/** What the Tavren cloud is answered when it has asked for a tool. */
+import type { MailToolResult } from './mailTool.ts';
+
+export interface SurfaceToolResultBody {
+  request_id: string;
+  correlation_id: string;
+  tool_use_id: string;
+  tool: string;
+  success: boolean;
+  output: string;
+  error?: string;
+}
+
+export const surfaceToolResultBody = (
+  result: Omit<MailToolResult, 'tool_use_id' | 'output'> & Partial<MailToolResult>,
+): SurfaceToolResultBody => ({
+  request_id: result.request_id,
+  correlation_id: result.correlation_id,
+  tool_use_id: result.tool_use_id ?? '',
+  tool: result.tool,
+  success: result.success,
+  output: result.output ?? '',
+  ...(result.error && { error: result.error }),
+});

@@ -1,0 +1,127 @@
+/** Turns the port for agents on and off, and keeps the settings in step with what the main process really did. */
+import type { AgentAccessLiveStatus, AgentTokenResult } from '../../../../bridge/agentAccess.ts';
+import type { TavrenBridge } from '../../../../bridge/bridge.ts';
+import {
+  isAgentTokenRef,
+  sanitizeAgentPort,
+  type AgentAccessSettings,
+} from '../../../shared/settings/settingsFields.ts';
+import { createPolled } from '../../createPolled.ts';
+import { createStore } from '../../createStore.ts';
+import type { SettingsStore } from '../../settingsStore.ts';
+import { shownFailure } from '../../shownFailure.ts';
+
+export type AgentAccessBridge = TavrenBridge['settings']['agentAccess'];
+
+type Work = 'switch' | 'token';
+
+export interface AgentAccessState {
+  work: Work | null;
+  /** A sentence. */
+  fault: string | null;
+  /** Only what was made while this is open; nobody can read it again. */
+  token: string | null;
+}
+
+export const LOOK_EVERY_MS = 5000;
+
+const NOT_SAVED = 'Could not save agent-access settings right now. Please try again.';
+const NOT_REGENERATED = 'Could not regenerate the token right now. Please try again.';
+
+export type AgentAccess = ReturnType<typeof createAgentAccess>;
+
+export function createAgentAccess(bridge: () => AgentAccessBridge, settings: SettingsStore) {
+  const state = createStore<AgentAccessState>({ work: null, fault: null, token: null });
+  /** Null when nobody answers. */
+  const status = createPolled<AgentAccessLiveStatus | null>(
+    () =>
+      bridge()
+        .getStatus()
+        .catch(() => null),
+    LOOK_EVERY_MS,
+  );
+  const change = (part: Partial<AgentAccessState>) => state.set({ ...state.snapshot(), ...part });
+  const stored = () => settings.snapshot().settings.agentAccess;
+  let last: Promise<unknown> = Promise.resolve();
+
+  /** What was begun earlier ends first. */
+  const inTurn = (act: () => Promise<unknown>) => (last = last.then(act));
+
+  /** Takes no second click, but does not lose the one that also ended the typing of a port. */
+  async function run(work: Work, act: () => Promise<unknown>): Promise<void> {
+    if (state.snapshot().work) return;
+    change({ work, fault: null });
+    await inTurn(act);
+    change({ work: null });
+  }
+
+  async function persist(next: AgentAccessSettings): Promise<void> {
+    const saved = await settings.set({ agentAccess: next });
+    if (!saved) {
+      settings.forgetWriteFailure();
+      return change({ fault: NOT_SAVED });
+    }
+    const outcome = saved.agentAccessRuntime;
+    if (outcome?.state !== 'failed') return;
+    change({
+      fault: next.enabled
+        ? `Agent access is saved as on, but Tavren Mail isn’t listening for agents: ${outcome.error} Turn it off and on again, or change the port.`
+        : `Agent access is saved as off, but the agent listener didn’t close cleanly: ${outcome.error}`,
+    });
+  }
+
+  async function takeToken(answer: AgentTokenResult, refusal: string): Promise<void> {
+    if (answer.status) status.set(answer.status);
+    if (!answer.ok) return change({ fault: answer.error || refusal });
+    const tokenRef = [answer.tokenRef, answer.status.tokenRef].find(isAgentTokenRef);
+    // It is shown whatever becomes of the settings: it is good already, and there is no second time.
+    change({ token: answer.token || null });
+    if (tokenRef) await persist({ enabled: true, port: sanitizeAgentPort(answer.status.port), tokenRef });
+    void status.look();
+  }
+
+  return {
+    snapshot: state.snapshot,
+    subscribe: state.subscribe,
+    status,
+
+    turn: (isOn: boolean) =>
+      run('switch', async () => {
+        try {
+          if (isOn) return await takeToken(await bridge().enable(stored().port), 'Could not turn agent access on.');
+          status.set(await bridge().disable());
+          change({ token: null });
+          await persist({ ...stored(), enabled: false, tokenRef: null });
+        } catch (error) {
+          const reason = shownFailure(error, 'no reason was given');
+          change({ fault: `Could not turn agent access ${isOn ? 'on' : 'off'}: ${reason}` });
+        }
+      }),
+
+    async regenerateToken(): Promise<void> {
+      if (!stored().enabled || status.snapshot() === undefined) return;
+      await run('token', async () => {
+        try {
+          await takeToken(await bridge().regenerateToken(), 'Could not regenerate the token.');
+        } catch {
+          change({ fault: NOT_REGENERATED });
+        }
+      });
+    },
+
+    /** As it was typed. */
+    takePort: (text: string) =>
+      inTurn(async () => {
+        const port = sanitizeAgentPort(Number.parseInt(text, 10));
+        if (port === stored().port) return;
+        change({ fault: null });
+        const answer = await bridge()
+          .setPort(port)
+          .catch(() => null);
+        if (answer && 'ok' in answer) return change({ fault: answer.error || 'Could not change the port.' });
+        if (answer) status.set(answer);
+        await persist({ ...stored(), port: sanitizeAgentPort(answer?.port ?? port) });
+        if (!answer) void status.look();
+      }),
+  };
+}
