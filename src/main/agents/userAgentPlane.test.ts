@@ -27,12 +27,16 @@ const ENVELOPE = {
   attachments: [],
 };
 
+const breakOff = (): never => {
+  throw new Error('broken off');
+};
+
 const planes: UserAgentPlane[] = [];
 afterEach(() => {
   for (const plane of planes.splice(0)) plane.stop();
 });
 
-type Execute = (request: MailToolRequest) => Partial<MailToolResult> | Promise<never>;
+type Execute = (request: MailToolRequest) => Partial<MailToolResult>;
 
 async function start(options: Partial<UserAgentPlaneOptions> & { execute?: Execute } = {}) {
   const { execute = () => ({}), ...others } = options;
@@ -52,7 +56,7 @@ async function start(options: Partial<UserAgentPlaneOptions> & { execute?: Execu
         runs.push(request);
         const { id, correlation_id, tool_use_id, tool } = request;
         const answer = { request_id: id, correlation_id, tool_use_id, tool, success: true, output: '{}' };
-        return { ...answer, ...(await execute(request)) };
+        return { ...answer, ...execute(request) };
       },
     },
     sendJournal: new AgentSendJournal(join(folder, 'sends')),
@@ -166,7 +170,7 @@ const SENDS: [name: string, execute: Execute, status: number, receipt: string, a
   ['sent', () => ({ output: JSON.stringify({ envelope: ENVELOPE }) }), 200, 'sent', 'already_sent'],
   ['declined', () => declined, 200, 'refused', 200],
   ['without an outcome', () => ({ success: false, error: 'send outcome unknown' }), 200, 'unknown', 'outcome_unknown'],
-  ['broken off', () => Promise.reject(new Error('gone')), 500, 'unknown', 'outcome_unknown'],
+  ['broken off', breakOff, 500, 'unknown', 'outcome_unknown'],
 ];
 
 for (const [name, execute, status, receipt, again] of SENDS) {
@@ -240,10 +244,10 @@ test('an unhealthy program answers with a status that tells so', async () => {
 });
 
 test('a tool that breaks takes nothing else down', async () => {
-  const { call, lines } = await start({ execute: () => Promise.reject(new Error('no such table')) });
+  const { call, lines } = await start({ execute: breakOff });
   assert.equal((await call('POST /mail/flag', { body: {} })).body['error'], 'internal');
   assert.equal((await call('GET /health')).status, 200);
-  assert.match(lines.at(-1) ?? '', /no such table/);
+  assert.match(lines.at(-1) ?? '', /broken off/);
 });
 
 test('hundreds of calls without a token are slowed together, leave a few lines, and slow no agent', async () => {
