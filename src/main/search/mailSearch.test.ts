@@ -6,7 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test, vi } from 'vitest';
 import { createStoreWriter } from '../../../tools/storeWriter.ts';
+import { MAX_PAGE } from '../../data/readerPort.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
+import { SqliteEmbeddingStore } from '../embedding/embeddingStore.ts';
 import { MemoryEmbeddingStore } from '../embedding/memoryEmbeddingStore.ts';
 import type { Embedder } from '../embedding/types.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
@@ -16,12 +18,13 @@ import type { SemanticLaneDeps } from './semanticLane.ts';
 const ME = 'acc:me@mail.example';
 const WORK = 'acc:me@work.example';
 const NEWS = 'acc:news@mail.example';
+const ARCHIVE = 'acc:archive@mail.example';
 const folder = mkdtempSync(join(tmpdir(), 'tavren-search-'));
+const storePath = join(folder, 'store.sqlite');
 let host: LiveReaderHost;
 
 beforeAll(() => {
-  const path = join(folder, 'store.sqlite');
-  const { db, addThread, finish } = createStoreWriter(new Database(path));
+  const { db, addThread, finish } = createStoreWriter(new Database(storePath));
   let minute = 0;
   const add = (accountId: string, threadId: string, subject: string, text: string, isStarred = false) => {
     const from = { display_name: null, email: `${threadId}@mail.example` };
@@ -34,9 +37,10 @@ beforeAll(() => {
   add(WORK, 'canteen', 'Lunch menu', 'soup');
   add(WORK, 'tender', 'Tender', 'ferry');
   for (let nth = 0; nth < 120; nth++) add(NEWS, `news-${nth}`, 'Daily news', 'rain');
+  for (let nth = 0; nth < MAX_PAGE + 200; nth++) add(ARCHIVE, `post-${nth}`, 'Post', 'rain');
   finish();
   db.close();
-  host = new LiveReaderHost({ env: {}, daemonDbPath: path });
+  host = new LiveReaderHost({ env: {}, daemonDbPath: storePath });
 });
 afterAll(() => {
   host.close();
@@ -135,6 +139,22 @@ test('mail is found by its meaning, and says how', async () => {
     ],
     query: 'medical check-up',
   });
+});
+
+test('old mail is found by its meaning below much that is newer', async () => {
+  const embeddingStore = new SqliteEmbeddingStore(storePath, join(folder, 'vectors.sqlite'), undefined);
+  const row = { accountId: ARCHIVE, modelVersion: embedder.modelVersion, indexedAtMs: 0 };
+  const add = (threadId: string, vector: Float32Array) =>
+    embeddingStore.upsert({ ...row, messageId: `${threadId}-1`, threadId, vector });
+  add('post-0', Float32Array.of(0, 1));
+  add(`post-${MAX_PAGE + 100}`, Float32Array.of(1, 0));
+  const answer = await search(
+    { query: 'medical check-up', account_id: ARCHIVE, limit: 1 },
+    { meaning: () => ({ embedder, embeddingStore, lazyIndexOnSearch: false }) },
+  );
+  embeddingStore.close();
+  assert.equal(shown(answer), `post-${MAX_PAGE + 100}:semantic`);
+  assert.equal(answer.threads[0]?.subject, 'Post');
 });
 
 const broken: [what: string, sources: MailSearchSources['meaning']][] = [

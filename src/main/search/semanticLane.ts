@@ -35,7 +35,7 @@ export interface SemanticRanking {
 }
 
 /** Reading vectors holds up the main process, so a search reads them in several goes. */
-const THREADS_AT_ONCE = 50;
+const THREADS_AT_ONCE = 25;
 /** Whoever searches by meaning often looks for old mail. So much of it is compared, and for so long. */
 const MOST_THREADS = 20_000;
 const LONGEST_COMPARISON_MS = 300;

@@ -30,10 +30,10 @@ export function AgentAccessPanel() {
         hint="Other programs here can work with your mail. Whoever has the token can read all of it, one-time codes included. Nothing is sent without your yes."
         isChecked={enabled}
         isDisabled={status === undefined}
-        isBusy={work === 'switch' || work === 'token'}
+        isBusy={work !== null}
         onChange={(isOn) => void access.turn(isOn)}
       />
-      <FeedbackLine feedback={faultOf(fault ?? obstacle(enabled, status))} />
+      <FeedbackLine feedback={faultOf(fault ?? (work ? null : obstacle(enabled, status)))} />
       <PortField access={access} port={port} status={status} />
       {enabled && status?.collisionMessage && (
         <div className="tavren-agent-notice">
@@ -72,7 +72,8 @@ function PortField({ access, port, status }: PartProps & { port: number }) {
   const commit = async () => {
     if (draft === undefined) return;
     await access.takePort(draft);
-    setDraft(undefined);
+    // What was typed meanwhile stays.
+    setDraft((now) => (now === draft ? undefined : now));
   };
   return (
     <TextField

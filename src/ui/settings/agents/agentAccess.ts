@@ -13,7 +13,7 @@ import { shownFailure } from '../../shownFailure.ts';
 
 export type AgentAccessBridge = TavrenBridge['settings']['agentAccess'];
 
-type Work = 'switch' | 'port' | 'token';
+type Work = 'switch' | 'token';
 
 export interface AgentAccessState {
   work: Work | null;
@@ -42,18 +42,17 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
   );
   const change = (part: Partial<AgentAccessState>) => state.set({ ...state.snapshot(), ...part });
   const stored = () => settings.snapshot().settings.agentAccess;
-  let last = Promise.resolve();
+  let last: Promise<unknown> = Promise.resolve();
 
-  /** Nothing else begins meanwhile. Only a port that is still being taken, as by a click on the switch, lets that wait. */
-  function run(work: Work, act: () => Promise<unknown>): Promise<void> {
-    const { work: current } = state.snapshot();
-    if (current !== null && (current !== 'port' || work === 'port')) return last;
+  /** What was begun earlier ends first. */
+  const inTurn = (act: () => Promise<unknown>) => (last = last.then(act));
+
+  /** Takes no second click, but does not lose the one that also ended the typing of a port. */
+  async function run(work: Work, act: () => Promise<unknown>): Promise<void> {
+    if (state.snapshot().work) return;
     change({ work, fault: null });
-    last = last.then(async () => {
-      await act();
-      if (state.snapshot().work === work) change({ work: null });
-    });
-    return last;
+    await inTurn(act);
+    change({ work: null });
   }
 
   async function persist(next: AgentAccessSettings): Promise<void> {
@@ -111,10 +110,11 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
     },
 
     /** As it was typed. */
-    async takePort(text: string): Promise<void> {
-      const port = sanitizeAgentPort(Number.parseInt(text, 10));
-      if (port === stored().port) return;
-      await run('port', async () => {
+    takePort: (text: string) =>
+      inTurn(async () => {
+        const port = sanitizeAgentPort(Number.parseInt(text, 10));
+        if (port === stored().port) return;
+        change({ fault: null });
         const answer = await bridge()
           .setPort(port)
           .catch(() => null);
@@ -122,7 +122,6 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
         if (answer) status.set(answer);
         await persist({ ...stored(), port: sanitizeAgentPort(answer?.port ?? port) });
         if (!answer) void status.look();
-      });
-    },
+      }),
   };
 }
