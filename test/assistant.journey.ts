@@ -1,0 +1,178 @@
+/** The assistant in the Tavren cloud works with the mail here, within what the user agrees to in real questions. */
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test } from 'vitest';
+import { connectImap } from '../engine/server/imapClient.ts';
+import { Application } from '../tools/application.ts';
+import { createStandInCloud, type StandInCloud } from '../tools/cloud/cloud.ts';
+import { startMailServer, type MailServer } from '../tools/mailServer.ts';
+import { accountOn } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
+
+const NORA = { email: 'nora@feldt.example', name: 'Nora', password: 'lantern-4471-quay' };
+const ACCOUNT = `acc:${NORA.email}`;
+
+let cloud: StandInCloud;
+let cloudServer: Server;
+let server: MailServer;
+let folder: string;
+let application: Application;
+
+const letter = (subject: string) =>
+  `From: Bo Lind <bo@two.example>\nTo: ${NORA.email}\nSubject: ${subject}\nDate: ${new Date().toUTCString()}\nMessage-ID: <${subject}@two.example>\n\nAll about ${subject}.\n`;
+
+interface Said {
+  success: boolean;
+  error?: string;
+  output: Record<string, any>;
+}
+
+async function ask(tool: string, args: object = {}): Promise<Said> {
+  const { success, error, output } = await cloud.surfaces.ask(tool, { account_id: ACCOUNT, ...args });
+  return { success, ...(error && { error }), output: JSON.parse(output) as Said['output'] };
+}
+const answer = (button: string) => application.act({ do: 'answerDialog', button });
+
+/** The id of the newest message with this subject. */
+async function messageOf(subject: string): Promise<string> {
+  let id: string | undefined;
+  await until(`"${subject}" is here`, async () => {
+    const { output } = await ask('mail_list_threads', { folder: 'inbox' });
+    const thread = output['threads']?.find((one: { subject: string }) => one.subject.includes(subject));
+    if (!thread) return false;
+    const read = await ask('mail_get_thread', { thread_id: thread.thread_id });
+    id = read.output['messages']?.[0]?.message_id;
+    return id !== undefined;
+  });
+  return id!;
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'assistant-journey-'));
+  cloud = createStandInCloud('https://cloud.test', { google: {}, m365: {} } as never);
+  cloudServer = createServer(cloud.listener);
+  await new Promise<void>((done) => cloudServer.listen(0, '127.0.0.1', done));
+  server = await startMailServer({
+    folder: mkdtempSync(join(tmpdir(), 'assistant-journey-server-')),
+    users: { [NORA.email]: NORA.password },
+  });
+  for (const subject of ['Harbour', 'Oars', 'Ropes']) await server.deliver('nora', letter(subject));
+  const env = { ...process.env, TAVREN_API_URL: `http://127.0.0.1:${(cloudServer.address() as AddressInfo).port}` };
+  application = await Application.open({ userData: join(folder, 'profile'), among: { env } });
+  await application.ready();
+  await application.addMailbox(accountOn(server, NORA));
+  await application.untilShown('Drafts');
+  await application.evaluate(`tavren.auth.login('ann@tavren.example', 'correct horse', false)`);
+});
+afterAll(async () => {
+  await application?.quit();
+  cloudServer?.closeAllConnections();
+  cloudServer?.close();
+  await server?.remove();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The subjects in a folder on the mail server. */
+async function onServer(path: string): Promise<string[]> {
+  const client = await connectImap(accountOn(server, NORA));
+  try {
+    const { exists } = await client.mailboxOpen(path, { readOnly: true });
+    return exists ? (await client.fetchAll('1:*', { envelope: true })).map(({ envelope }) => envelope!.subject!) : [];
+  } finally {
+    await client.logout();
+  }
+}
+
+test('mail is archived only with a yes, and while one question is open no other is asked', async () => {
+  const message_id = await messageOf('Harbour');
+  const oars = { message_id: await messageOf('Oars') };
+  const refused = ask('mail_archive', { message_id, note: 'Only tidying' });
+  const question = await application.untilAsked(/Archive this message\?/);
+  assert.match(question, /Account: nora@feldt\.example\nMessage: Harbour\nFrom: Bo Lind bo@two\.example\nDate: /);
+  assert.doesNotMatch(question, /tidying/);
+  assert.match(String((await ask('mail_archive', oars)).error), /no token obtained/);
+  await answer('Cancel');
+  assert.match(String((await refused).error), /explicit user confirmation required/);
+  assert.deepEqual(await onServer('Archive'), []);
+
+  const once = ask('mail_archive', { message_id });
+  await application.untilAsked(/Message: Harbour/);
+  await answer('Allow archiving to “Archive” for this chat (10 min)');
+  assert.deepEqual((await once).output['ok'], true);
+  // For a while the same needs no question.
+  assert.deepEqual((await ask('mail_archive', oars)).output['ok'], true);
+  await until('both lie in the archive', async () => (await onServer('Archive')).length === 2);
+});
+
+async function compose(subject: string): Promise<string> {
+  const letter = { to: ['bo@two.example'], subject, body_text: `All of ${subject}` };
+  const { output } = await ask('mail_compose_draft', letter);
+  assert.ok(output['ok'], JSON.stringify(output));
+  return output['draft_id'] as string;
+}
+const timesSent = (subject: string) =>
+  server.sent.filter(({ data }) => data.includes(`Subject: ${subject}\r\n`)).length;
+
+test('a letter of the assistant’s leaves as it is shown, once', async () => {
+  const draft_id = await compose('Tides');
+  const sent = ask('mail_send_draft', { draft_id, to: 'else@two.example' });
+  const question = await application.untilAsked(/The assistant started this send/);
+  assert.match(question, /To: bo@two\.example\nSubject: Tides\n/);
+  await answer('Send');
+  const { output } = await sent;
+  assert.deepEqual([output['sent'], output['draft_id']], [true, draft_id], JSON.stringify(output));
+  await until('it has arrived', () => timesSent('Tides') === 1);
+  assert.equal((await ask('mail_send_draft', { draft_id })).success, false);
+  assert.equal(timesSent('Tides'), 1);
+});
+
+test('whoever writes on the assistant’s draft has it alone', async () => {
+  const draft_id = await compose('Fender');
+  await application.evaluate(
+    `[...document.querySelectorAll('nav button, nav a, [role=treeitem]')].find(({ innerText }) => /^Drafts/.test(innerText)).click()`,
+  );
+  await application.until(`!!document.querySelector('[role=option][aria-label*="Fender"]')`);
+  await application.act({ do: 'click', selector: '[role=option][aria-label*="Fender"]' });
+  await application.until(`!!document.querySelector('article')`);
+  await application.goTo('Edit draft');
+  await application.press('Enter');
+  await application.until(`!!document.querySelector('.composer')`);
+  await application.goTo('Message body');
+  await application.act({ do: 'type', text: 'By hand ' });
+  await application.until(
+    `tavren.compose.keptDrafts().then(({ drafts }) => drafts.some(({ draftId }) => draftId === '${draft_id}'))`,
+  );
+  for (const [tool, more] of [
+    ['mail_compose_draft', { subject: 'Mine' }],
+    ['mail_send_draft', {}],
+  ] as const) {
+    assert.match(String((await ask(tool, { draft_id, ...more })).error), /written on it/);
+  }
+});
+
+test('the kill switch and a sign-out end what is asked at this moment', async () => {
+  const message_id = await messageOf('Ropes');
+  const stopped = ask('mail_quarantine', { message_id });
+  await application.untilAsked(/Message: Ropes/);
+  const killSwitch = join(folder, 'profile', 'agent-kill-switch');
+  writeFileSync(killSwitch, '');
+  await answer('Confirm');
+  assert.match(String((await stopped).error), /kill switch was turned on/);
+  rmSync(killSwitch);
+
+  void ask('mail_quarantine', { message_id });
+  await application.untilAsked(/Message: Ropes/);
+  await application.evaluate('tavren.auth.logout(false)');
+  await until('the question is gone', () =>
+    application.act({ do: 'dialogText' }).then(
+      () => false,
+      () => true,
+    ),
+  );
+  await until('no line is open', () => cloud.surfaces.lineCount() === 0);
+  assert.ok((await onServer('INBOX')).includes('Ropes'));
+});
