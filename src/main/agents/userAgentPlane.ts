@@ -152,6 +152,7 @@ export class UserAgentPlane {
   /** Nothing that an agent has begun goes on after this, and nobody gets an answer. */
   stop(): void {
     this.#grant.abort();
+    if (this.#server) this.#log(`user-agent plane stopped on port ${this.#server.port}`);
     this.#server?.close();
     this.#server = null;
     this.#strangers = this.#meetAnew();
