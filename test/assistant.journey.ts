@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { Application } from '../tools/application.ts';
+import { startCalendarServers, type CalendarServers } from '../tools/calendarServers.ts';
 import { createStandInCloud, type StandInCloud } from '../tools/cloud/cloud.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
@@ -19,6 +20,7 @@ const ACCOUNT = `acc:${NORA.email}`;
 let cloud: StandInCloud;
 let cloudServer: Server;
 let server: MailServer;
+let calendars: CalendarServers;
 let folder: string;
 let application: Application;
 
@@ -61,7 +63,11 @@ beforeAll(async () => {
     users: { [NORA.email]: NORA.password },
   });
   for (const subject of ['Harbour', 'Oars', 'Ropes']) await server.deliver('nora', letter(subject));
-  const env = { ...process.env, TAVREN_API_URL: `http://127.0.0.1:${(cloudServer.address() as AddressInfo).port}` };
+  calendars = await startCalendarServers(join(folder, 'calendars'));
+  const env = {
+    ...calendars.environment,
+    TAVREN_API_URL: `http://127.0.0.1:${(cloudServer.address() as AddressInfo).port}`,
+  };
   application = await Application.open({ userData: join(folder, 'profile'), among: { env } });
   await application.ready();
   await application.addMailbox(accountOn(server, NORA));
@@ -73,6 +79,7 @@ afterAll(async () => {
   cloudServer?.closeAllConnections();
   cloudServer?.close();
   await server?.remove();
+  await calendars?.remove();
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -152,6 +159,39 @@ test('whoever writes on the assistant’s draft has it alone', async () => {
   ] as const) {
     assert.match(String((await ask(tool, { draft_id, ...more })).error), /written on it/);
   }
+});
+
+test('an event is asked for as it will be, and the calendar has just that', async () => {
+  const { url: calendarUrl } = calendars.radicale;
+  const wanted = { provider: 'caldav', email: 'alice@harbour.example', calendarUrl, password: 'pw1' };
+  const added = await application.evaluate<{ ok: boolean; account: { accountId: string } }>(
+    `tavren.calendar.addAccount(${JSON.stringify({ ...wanted, writeEnabled: true })})`,
+  );
+  assert.ok(added.ok, JSON.stringify(added));
+  const { accountId: account_id } = added.account;
+  const event = {
+    subject: 'Crane inspection',
+    start: '2030-01-07T09:00:00Z',
+    end: '2030-01-07T10:00:00Z',
+    attendees: [{ email: 'bo@two.example' }],
+  };
+  const decide = async (tool: string, args: object, question: RegExp) => {
+    const done = ask(tool, { account_id, ...args });
+    assert.match(await application.untilAsked(/Crane inspection/), question);
+    await answer('Confirm');
+    const { success, error, output } = await done;
+    assert.ok(success, error);
+    return output['event'];
+  };
+  const { event_id } = await decide('cal_create_event', { event }, /\(1\):\n {2}• bo@two\.example\n/);
+  const moved = { event_id, event: { location: 'Pier 4' } };
+  await decide('cal_update_event', moved, /Where: Pier 4\n[^]*\(1\):\n {2}• bo@two\.example\n/);
+  const read = await ask('cal_get_event', { account_id, event_id });
+  assert.match(JSON.stringify(read.output), /Pier 4.*bo@two\.example/);
+  const repeated = await ask('cal_create_event', { account_id, event: { ...event, rrule: 'FREQ=DAILY' } });
+  assert.match(String(repeated.error), /repeating events/);
+  await decide('cal_delete_event', { event_id }, /Delete this event\?[^]*Where: Pier 4\n/);
+  assert.equal((await ask('cal_get_event', { account_id, event_id })).success, false);
 });
 
 test('the kill switch and a sign-out end what is asked at this moment', async () => {

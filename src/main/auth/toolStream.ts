@@ -185,6 +185,9 @@ export function createToolStream({ baseUrl, fetch, ask, tools }: ToolStreamPorts
   }
 
   return {
+    /** Aborted when the user signs out. */
+    signedIn: (): AbortSignal => signedIn.signal,
+
     /** Takes the place of the line before, which goes on until this one stands. */
     open(surfaceToken: string): void {
       const client = new SurfaceStreamClient({

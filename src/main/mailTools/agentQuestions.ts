@@ -69,6 +69,9 @@ export async function readTarget(
   };
 }
 
+const note = (tool: string, decision: string) =>
+  console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
+
 export function createAgentQuestions(
   ports: AgentQuestionsPorts,
 ): Required<Pick<MailIntentPreviewUI, 'confirm' | 'confirmSend'>> {
@@ -77,7 +80,7 @@ export function createAgentQuestions(
   async function confirm(tool: string, args: ToolArguments, options: ConfirmActionOptions): Promise<ConfirmedAction> {
     const { deadline, signal, offerBatch, batchScope } = options;
     const refuse = (decision: string) => {
-      console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
+      note(tool, decision);
       return null;
     };
     const accountId = resolveScopedAccountId(args);
@@ -111,6 +114,7 @@ export function createAgentQuestions(
   async function confirmSend(letter: AgentLetter): Promise<IntentPreviewToken | null> {
     const answer = await sending.confirm(letter);
     if (answer.ok) return mintIntentPreviewToken(answer.token);
+    note('send', answer.reason);
     const obstacle = OBSTACLES[answer.reason];
     if (obstacle) throw new Error(`${obstacle} — nothing was sent`);
     return null;
