@@ -1,4 +1,4 @@
-/** The assistant in the Tavren cloud works with the mail here, within what the user agrees to in real questions. */
+/** The assistant in the Tavren cloud and an agent on this computer work with the mail here, as far as the user agrees. */
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
@@ -7,20 +7,26 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
+import { callAgentPort } from '../src/main/agents/trialAgent.ts';
 import { Application } from '../tools/application.ts';
 import { startCalendarServers, type CalendarServers } from '../tools/calendarServers.ts';
 import { createStandInCloud, type StandInCloud } from '../tools/cloud/cloud.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
+import { startProxy, type TestProxy } from '../tools/proxy.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
 import { until } from '../tools/until.ts';
 
 const NORA = { email: 'nora@feldt.example', name: 'Nora', password: 'lantern-4471-quay' };
+const PROXY_LOGIN = { username: 'nora', password: 'barge' };
 const ACCOUNT = `acc:${NORA.email}`;
 
 let cloud: StandInCloud;
 let cloudServer: Server;
 let server: MailServer;
 let calendars: CalendarServers;
+let network: TestProxy;
+/** What happens when the mail server has a whole letter, before it can answer. */
+let onArrival = () => {};
 let folder: string;
 let application: Application;
 
@@ -53,6 +59,15 @@ async function messageOf(subject: string): Promise<string> {
   return id!;
 }
 
+async function open(): Promise<void> {
+  const TAVREN_API_URL = `http://127.0.0.1:${(cloudServer.address() as AddressInfo).port}`;
+  const env = { ...calendars.environment, TAVREN_API_URL };
+  application = await Application.open({ userData: join(folder, 'profile'), among: { env } });
+  await application.ready();
+}
+
+const signIn = () => application.evaluate(`tavren.auth.login('ann@tavren.example', 'correct horse', false)`);
+
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'assistant-journey-'));
   cloud = createStandInCloud('https://cloud.test', { google: {}, m365: {} } as never);
@@ -61,23 +76,26 @@ beforeAll(async () => {
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'assistant-journey-server-')),
     users: { [NORA.email]: NORA.password },
+    acceptOutgoing() {
+      onArrival();
+      return undefined;
+    },
   });
   for (const subject of ['Harbour', 'Oars', 'Ropes']) await server.deliver('nora', letter(subject));
   calendars = await startCalendarServers(join(folder, 'calendars'));
-  const env = {
-    ...calendars.environment,
-    TAVREN_API_URL: `http://127.0.0.1:${(cloudServer.address() as AddressInfo).port}`,
-  };
-  application = await Application.open({ userData: join(folder, 'profile'), among: { env } });
-  await application.ready();
-  await application.addMailbox(accountOn(server, NORA));
+  network = await startProxy(PROXY_LOGIN);
+  await open();
+  const account = accountOn(server, NORA);
+  const proxy = { kind: 'socks5', host: '127.0.0.1', port: network.port, ...PROXY_LOGIN };
+  await application.addMailbox({ ...account, trust: { ...account.trust, proxy } });
   await application.untilShown('Drafts');
-  await application.evaluate(`tavren.auth.login('ann@tavren.example', 'correct horse', false)`);
+  await signIn();
 });
 afterAll(async () => {
   await application?.quit();
   cloudServer?.closeAllConnections();
   cloudServer?.close();
+  await network?.close();
   await server?.remove();
   await calendars?.remove();
   rmSync(folder, { recursive: true, force: true });
@@ -135,6 +153,43 @@ test('a letter of the assistant’s leaves as it is shown, once', async () => {
   await until('it has arrived', () => timesSent('Tides') === 1);
   assert.equal((await ask('mail_send_draft', { draft_id })).success, false);
   assert.equal(timesSent('Tides'), 1);
+});
+
+test('an agent on this computer sends what the assistant has composed, and nobody repeats a send of unknown outcome', async () => {
+  const access = await application.evaluate<{ ok: true; token: string; status: { listeningPort: number } }>(
+    'tavren.settings.agentAccess.enable()',
+  );
+  const { token, status } = access;
+  const send = (draft_id: string) =>
+    callAgentPort(status.listeningPort, 'POST /mail/send_draft', { token, body: { account_id: ACCOUNT, draft_id } });
+  const buoy = await compose('Buoy');
+  const sent = send(buoy);
+  assert.match(await application.untilAsked(/Subject: Buoy/), /To: bo@two\.example\n/);
+  await answer('Send');
+  assert.equal((await sent).body['ok'], true);
+  assert.equal(timesSent('Buoy'), 1);
+
+  const anchor = await compose('Anchor');
+  onArrival = () => network.setOnline(false);
+  const lost = send(anchor);
+  await application.untilAsked(/Subject: Anchor/);
+  await answer('Send');
+  assert.match(String((await lost).body['error']), /send outcome unknown/);
+  onArrival = () => {};
+  network.setOnline(true);
+  assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
+  application.process.kill('SIGKILL');
+  await open();
+  await until('the port is open again', () =>
+    send(anchor).then(
+      () => true,
+      () => false,
+    ),
+  );
+  assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
+  assert.equal(timesSent('Anchor'), 1);
+  await application.untilShown('Drafts');
+  await signIn();
 });
 
 test('whoever writes on the assistant’s draft has it alone', async () => {
