@@ -46,10 +46,10 @@ async function ask(tool: string, args: object = {}): Promise<Said> {
 const answer = (button: string) => application.act({ do: 'answerDialog', button });
 
 /** The id of the newest message with this subject. */
-async function messageOf(subject: string): Promise<string> {
+async function messageOf(subject: string, folder = 'inbox'): Promise<string> {
   let id: string | undefined;
   await until(`"${subject}" is here`, async () => {
-    const { output } = await ask('mail_list_threads', { folder: 'inbox' });
+    const { output } = await ask('mail_list_threads', { folder });
     const thread = output['threads']?.find((one: { subject: string }) => one.subject.includes(subject));
     if (!thread) return false;
     const read = await ask('mail_get_thread', { thread_id: thread.thread_id });
@@ -160,14 +160,19 @@ test('an agent on this computer sends what the assistant has composed, and nobod
     'tavren.settings.agentAccess.enable()',
   );
   const { token, status } = access;
-  const send = (draft_id: string) =>
-    callAgentPort(status.listeningPort, 'POST /mail/send_draft', { token, body: { account_id: ACCOUNT, draft_id } });
+  const call = (path: string, args: object) =>
+    callAgentPort(status.listeningPort, `POST /mail/${path}`, { token, body: { account_id: ACCOUNT, ...args } });
+  const send = (draft_id: string) => call('send_draft', { draft_id });
   const buoy = await compose('Buoy');
   const sent = send(buoy);
   assert.match(await application.untilAsked(/Subject: Buoy/), /To: bo@two\.example\n/);
   await answer('Send');
   assert.equal((await sent).body['ok'], true);
   assert.equal(timesSent('Buoy'), 1);
+  const log = await application.evaluate<{ entries: object[] }>('tavren.settings.agentAccess.getAuditLog({})');
+  assert.match(JSON.stringify(log.entries), /"kind":"envelope".*"recipients":1/);
+  const timeline = await call('timeline', { message_id: await messageOf('Buoy', 'sent') });
+  assert.match(String(timeline.body['output']), /"receipts":\[\{"outcome":"started",.*\{"outcome":"sent",/);
 
   const anchor = await compose('Anchor');
   onArrival = () => network.setOnline(false);
