@@ -113,7 +113,8 @@ const written = (headers: readonly string[], body: string) => `${headers.join('\
 const base64Lines = (text: string) => inLines(Buffer.from(text).toString('base64'));
 
 /** Some servers refuse a message with other line ends, and none takes a longer line. */
-const travelsAsItIs = (body: string) => /^(?:[\t -~]|\r\n)*$/.test(body) && !/[^\n]{998}/.test(body);
+const travelsAsItIs = (body: string) =>
+  !/[^\t\r\n -~]|\r(?!\n)|(?<!\r)\n/.test(body) && body.split('\r\n').every(({ length }) => length <= 998);
 
 function letterHeaders(args: ToolArguments, draftId: string): string[] {
   const { to, cc, subject, in_reply_to, references } = args;

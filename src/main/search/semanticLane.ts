@@ -10,7 +10,13 @@ import {
   embeddingCoverage,
   ensureEmbeddingsIndexed,
 } from '../embedding/embeddingIndexer.ts';
-import { type Embedder, type EmbeddingVectorStore, NEWEST, type StoredEmbedding } from '../embedding/types.ts';
+import {
+  type Conversation,
+  type Embedder,
+  type EmbeddingVectorStore,
+  NEWEST,
+  type StoredEmbedding,
+} from '../embedding/types.ts';
 import { rankByDenseCosine } from '../embedding/vectorMath.ts';
 import { createVectorPace } from '../embedding/vectorPace.ts';
 import { raceWithTimeout } from './providerSearch.ts';
@@ -39,7 +45,6 @@ const THREADS_AT_ONCE = 25;
 /** Whoever searches by meaning often looks for old mail. So much of it is compared, and for so long. */
 const MOST_THREADS = 20_000;
 const LONGEST_COMPARISON_MS = 300;
-const LISTED_AT_ONCE = 500;
 /** A model whose process gets no memory or no processor must not keep anybody from the words. */
 const SEMANTIC_TIMEOUT_MS = 4000;
 
@@ -83,7 +88,7 @@ async function rankByMeaning(lane: DenseLane, accountId: AccountId, query: strin
   const mayIndex = lane.lazyIndexOnSearch !== false && coverage < EMBEDDING_COVERAGE_LAZY_THRESHOLD;
   if (mayIndex && (await topUp(lane, accountId))) rows = await vectorsOf(lane, accountId, threadIds);
   if (rows.length === 0 || !wanted?.length) return undefined;
-  const nearest = rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows));
+  const nearest = rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows)).slice(0, limit);
   return withOlderMail(lane, accountId, wanted, nearest, new Set(threadIds), limit);
 }
 
@@ -99,27 +104,17 @@ async function withOlderMail(
   const pace = createVectorPace();
   const endMs = performance.now() + LONGEST_COMPARISON_MS;
   let nearest = ranked;
-  let last = NEWEST;
-  for (let listed = 0; listed < MOST_THREADS; listed += LISTED_AT_ONCE) {
-    const conversations = store.conversationsBefore?.(accountId, last, LISTED_AT_ONCE) ?? [];
-    const threadIds = conversations.map(({ thread_id }) => thread_id).filter((id) => !known.has(id));
-    for (let from = 0; from < threadIds.length; from += THREADS_AT_ONCE) {
-      const some = threadIds.slice(from, from + THREADS_AT_ONCE);
-      const rows = store.listForThreads(accountId, some, embedder.modelVersion);
-      nearest = nearestOf(nearest, rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows)), limit);
-      if (pace.isSpent()) await pace.rest();
-      if (performance.now() > endMs || isTurnedOn?.() === false) return nearest;
-    }
-    if (conversations.length < LISTED_AT_ONCE) break;
-    last = conversations.at(-1)!;
+  let last: Conversation | undefined = NEWEST;
+  for (let compared = 0; store.compareBefore && last && compared < MOST_THREADS; compared += THREADS_AT_ONCE) {
+    const next = store.compareBefore(accountId, embedder.modelVersion, wanted, last, THREADS_AT_ONCE);
+    const lowest = nearest.length < limit ? 0 : nearest.at(-1)!.score;
+    const nearer = next.near.filter(({ id, score }) => score > lowest && !known.has(id));
+    if (nearer.length > 0) nearest = [...nearest, ...nearer].sort((a, b) => b.score - a.score).slice(0, limit);
+    last = next.last;
+    if (pace.isSpent()) await pace.rest();
+    if (performance.now() > endMs || isTurnedOn?.() === false) break;
   }
   return nearest;
-}
-
-function nearestOf(some: Ranked[], others: Ranked[], limit: number): Ranked[] {
-  const isFull = some.length >= limit;
-  if (others.length === 0 || (isFull && others[0]!.score <= some[limit - 1]!.score)) return some;
-  return [...some, ...others].sort((one, other) => other.score - one.score).slice(0, limit);
 }
 
 async function vectorsOf(
