@@ -10,6 +10,9 @@ import { createMailAccounts } from './accounts/mailAccounts.ts';
 import { createProviderConnector } from './accounts/oauth/cloudConnect.ts';
 import { createChangedCopies } from './attachments/changedCopies.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
+import { AgentAccessRuntime } from './agents/agentAccessRuntime.ts';
+import { AgentTokenStore } from './agents/agentTokenStore.ts';
+import { registerAgentAccessChannels } from './agents/channels.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
@@ -147,7 +150,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'notifications', run: () => app.notifications.start() },
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
-    { name: 'agent access' },
+    { name: 'agent access', run: app.startAgentAccess },
     { name: 'control plane hooks' },
   ];
   const start: Step[] = [
@@ -194,7 +197,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'letters that are written', run: () => app.drafts.settled() },
     { name: 'token bridges', run: app.stopTokenBridges },
     { name: 'control plane' },
-    { name: 'agent access' },
+    { name: 'agent access', run: () => app.agentAccess.stop() },
     { name: 'push relay', run: () => app.pushRelay.stop() },
     { name: 'mail engine', run: () => app.engine.stop() },
     // Until its end the engine may renew a sign-in, and the one before is worth nothing then.
@@ -586,6 +589,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publish: enginePushes.pushEngineEventToRenderer,
   });
 
+  const agentAccess = new AgentAccessRuntime({
+    readSettings: () => userSettings.getAll().agentAccess,
+    writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
+    tokens: new AgentTokenStore(desktop.paths.userData, desktop.keychain),
+    mail: () => mailTools.localAgents,
+    appVersion: version,
+    log: (line) => console.info(`[tavren-mail][agent-access] ${line}`),
+  });
+
   const networkWatch = createNetworkWatch({
     fingerprint: readNetworkFingerprint,
     onChanged: () => {
@@ -631,6 +643,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   return {
     pageBegins,
+    agentAccess,
     appActivity,
     attachmentDrag,
     cloud,
@@ -733,6 +746,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         armBrokeredTokenBridge: cloudAccounts.armBrokeredTokenBridge,
         broadcastAccountRoutesChanged,
         switchSemanticSearch: semanticSearch.choose,
+        agentAccess: () => agentAccess.syncFromSettings(),
       });
       registerViewPrefsChannel(channels, viewPrefs);
       notifications.registerChannels(channels);
@@ -782,6 +796,12 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     },
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc: () => cloud.registerChannels(channels),
+    startAgentAccess(): void {
+      registerAgentAccessChannels(channels, agentAccess);
+      agentAccess.syncFromSettings().catch((error: unknown) => {
+        console.error('[tavren-mail][agent-access] not started', error);
+      });
+    },
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 
     updates: () => updates,

@@ -130,7 +130,7 @@ export class EncryptedRecordVault<Value> {
     const read = this.readState();
     const refusal = this.writeRefusal(read);
     if (refusal !== null) return { ok: false, error: refusal };
-    this.#replace(new Map(read.value).set(key, record), { preserving: read.status === 'ok' });
+    this.replace(new Map(read.value).set(key, record), { preserving: read.status === 'ok' });
     return { ok: true };
   }
 
@@ -145,7 +145,7 @@ export class EncryptedRecordVault<Value> {
     if (!this.#options.cipher.isEncryptionAvailable()) return false;
     const remaining = new Map(read.value);
     remaining.delete(key);
-    this.#replace(remaining, { preserving: false });
+    this.replace(remaining, { preserving: false });
     rmSync(this.backupPath, { force: true });
     return true;
   }
@@ -163,7 +163,7 @@ export class EncryptedRecordVault<Value> {
     if (value.size === 0) return renameSync(this.filePath, aside);
     const unread = Object.entries(this.#readStored().value).filter(([key]) => !value.has(key));
     this.#write(aside, this.#seal(Object.fromEntries(unread)));
-    this.#replace(value, { preserving: false });
+    this.replace(value, { preserving: false });
   }
 
   purge(): void {
@@ -183,7 +183,8 @@ export class EncryptedRecordVault<Value> {
     return { status: 'degraded', code: 'records-dropped', reason, value: records };
   }
 
-  #replace(records: RecordMap<Value>, { preserving }: { preserving: boolean }): void {
+  /** Whatever was there, readable or not, is gone. The caller has seen to it that encryption is available. */
+  replace(records: RecordMap<Value>, { preserving }: { preserving: boolean }): void {
     // Before anything is touched: a keychain that fails leaves no trace.
     const envelope = this.#seal(Object.fromEntries(records));
     mkdirSync(this.#options.dir, { recursive: true });

@@ -1,0 +1,107 @@
+/** The bare port: it listens on this computer alone, reads bodies within a bound, and writes every answer the same way. */
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
+import { isRecord } from '../../../bridge/values.ts';
+import type { ToolArguments } from '../mailTools/mailTool.ts';
+
+export const AGENT_BIND_HOST = '127.0.0.1';
+export const AGENT_MAX_BODY_BYTES = 256 * 1024;
+
+export interface AgentBoundServer {
+  port: number;
+  /** Ends every connection, also those that are in the middle of something. */
+  close(): void;
+}
+
+export type AgentBindFn = (onRequest: RequestListener, port: number) => Promise<AgentBoundServer>;
+
+export const defaultAgentBind: AgentBindFn = async (onRequest, port) => {
+  // Whoever names no host is answered like whoever names a wrong one.
+  const server = createServer({ requireHostHeader: false }, onRequest);
+  const connections = new Set<Socket>();
+  server.on('connection', (socket) => {
+    connections.add(socket);
+    socket.once('close', () => connections.delete(socket));
+  });
+  await new Promise<void>((listening, fail) => {
+    // Stays: a computer that has no room for another connection says so here, and nothing may end by it.
+    server.on('error', fail);
+    server.listen(port, AGENT_BIND_HOST, listening);
+  });
+  const close = () => {
+    server.close();
+    for (const socket of connections) socket.destroy();
+    connections.clear();
+  };
+  const address = server.address();
+  if (address === null || typeof address === 'string') {
+    close();
+    throw new Error('agent plane bind: no AddressInfo from listen()');
+  }
+  return { port: address.port, close };
+};
+
+/** `outcome` is for the log. Without a `body` the answer consists of its error and message. */
+export interface Answer {
+  status: number;
+  outcome: string;
+  error?: string;
+  message?: string;
+  body?: object;
+}
+
+export const refusal = (status: number, error: string, message: string, outcome = error): Answer => ({
+  status,
+  outcome,
+  error,
+  message,
+});
+
+/** Nothing here ever lets a web page read an answer. */
+export function respond(response: ServerResponse, status: number, error = 'error', message = '', body?: object): void {
+  response.statusCode = status;
+  response.setHeader('content-type', 'application/json; charset=utf-8');
+  response.setHeader('cache-control', 'no-store');
+  response.end(JSON.stringify(body ?? { error, message }));
+}
+
+/** An empty body means no arguments. */
+export async function readArguments(request: IncomingMessage): Promise<{ args: ToolArguments } | { refused: Answer }> {
+  const body = await readBody(request);
+  if (body === 'too_large') {
+    const most = `${AGENT_MAX_BODY_BYTES / 1024} KB`;
+    return { refused: refusal(413, 'body_too_large', `the body is larger than ${most}; nothing was done`) };
+  }
+  const args = body === 'cut_off' ? null : parseArguments(body.toString());
+  return isRecord(args)
+    ? { args }
+    : { refused: refusal(400, 'bad_request', 'the body must be one JSON object; nothing was done') };
+}
+
+function parseArguments(text: string): unknown {
+  if (text === '') return {};
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+function readBody(request: IncomingMessage): Promise<Buffer | 'too_large' | 'cut_off'> {
+  const { promise: body, resolve } = Promise.withResolvers<Buffer | 'too_large' | 'cut_off'>();
+  let parts: Buffer[] = [];
+  let sizeBytes = 0;
+  request.on('data', (part: Buffer) => {
+    sizeBytes += part.length;
+    if (sizeBytes <= AGENT_MAX_BODY_BYTES) {
+      parts.push(part);
+      return;
+    }
+    // The rest is still taken in: many a caller listens only once it has said everything.
+    parts = [];
+    resolve('too_large');
+  });
+  request.once('end', () => resolve(Buffer.concat(parts)));
+  request.once('close', () => resolve('cut_off'));
+  return body;
+}
