@@ -59,10 +59,10 @@ const changes: [name: Change, args: ToolArguments, task: object][] = [
 test('each change is one task for the engine, which knows that an agent wants it', async () => {
   for (const [name, args, task] of changes) {
     const { store, sent } = setUp({}, { automated: true });
-    assert.deepEqual(await store[name]!({ account_id: 'a', message_id: 'm1', ...args }), { ok: true, error: null });
+    assert.deepEqual(await store[name]({ account_id: 'a', message_id: 'm1', ...args }), { ok: true, error: null });
     assert.deepEqual(sent(), [{ command: 'execute_automated_task', message_id: 'm1', ...task }]);
     const nobody = setUp();
-    assert.deepEqual(await nobody.store[name]!({ message_id: 'm1', ...args }), { error: 'account_id required' });
+    assert.deepEqual(await nobody.store[name]({ message_id: 'm1', ...args }), { error: 'account_id required' });
     assert.deepEqual(nobody.heard, []);
   }
 });
