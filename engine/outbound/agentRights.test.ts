@@ -26,7 +26,7 @@ test('an agent sorts mail, sets it aside in one place, and never deletes or hide
   }
   await trial.run({ op: 'create_folder', name: 'Old', parent: 'Papierkorb' });
 
-  const { no_bin, no_snooze, no_folder, not_empty, not_for_agents } = AGENT_REFUSALS;
+  const { no_bin, no_snooze, no_folder, not_empty, not_for_agents, system_folder } = AGENT_REFUSALS;
   await byAgent(addLabel(id, { custom: 'Work' }));
   const refused: [MailTaskWire, string][] = [
     ...(
@@ -42,6 +42,7 @@ test('an agent sorts mail, sets it aside in one place, and never deletes or hide
     ]),
     [snooze(id, new Date(Date.now() + 86_400_000)), no_snooze],
     [{ op: 'delete_folder', key: 'Work' }, not_empty],
+    [{ op: 'delete_folder', key: 'Reklame' }, system_folder],
     [{ op: 'empty_trash' }, not_for_agents],
     [{ op: 'discard_draft', draft_id: 'a-draft' }, not_for_agents],
     [{ op: 'send_draft', draft_id: 'a-draft', intent: 'x' }, not_for_agents],

@@ -59,6 +59,11 @@ export function refusalToAgent(
       const others = store.copies(task.message_id).filter((copy) => copy.path !== path);
       return others.length > 0 && others.every((copy) => isWithinBin(copy.path)) ? AGENT_REFUSALS.no_bin : undefined;
     }
+    case 'rename_folder':
+    case 'delete_folder': {
+      const folder = folderAt(task.key);
+      return folder && isWellKnownRole(folder.key) ? AGENT_REFUSALS.system_folder : undefined;
+    }
     default:
       return undefined;
   }

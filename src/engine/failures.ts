@@ -176,6 +176,8 @@ export const AGENT_REFUSALS = {
   no_bin: `refused: an agent never moves mail into Trash or Spam; "${QUARANTINE_FOLDER}" is the one place to set it aside`,
   no_snooze: `refused: an agent never snoozes mail; "${QUARANTINE_FOLDER}" is the one place to set it aside`,
   no_folder: 'not_found: there is no such folder',
+  /** Without its name: an agent reads what is said here as the program's own words. */
+  system_folder: 'refused: this is a system folder',
   not_empty: 'refused: an agent deletes only empty folders, and this one holds mail',
 } as const;
 

@@ -83,13 +83,13 @@ export class AgentAccessRuntime {
   enable(port?: unknown): Promise<AgentTokenResult> {
     return this.#inTurn(async () => {
       const { readSettings, tokens } = this.#ports;
-      const preferred = port === undefined ? readSettings().port : sanitizeAgentPort(port);
+      const preferred = sanitizeAgentPort(port ?? readSettings().port);
       const granted = this.#grant(preferred);
       if (!granted.ok) return granted;
       await this.#reconcile();
       if (this.#plane) return { ...granted, status: this.status() };
       tokens.revokeAll();
-      this.#write({ enabled: false, port: preferred, tokenRef: null });
+      this.#ports.writeSettings({ enabled: false, port: preferred, tokenRef: null });
       return this.#failure(AGENT_ACCESS_BIND_FAILED_ERROR);
     });
   }
@@ -109,14 +109,14 @@ export class AgentAccessRuntime {
     return this.#inTurn(async () => {
       this.#close();
       this.#ports.tokens.revokeAll();
-      this.#write({ enabled: false, port: this.#ports.readSettings().port, tokenRef: null });
+      this.#ports.writeSettings({ enabled: false, port: this.#ports.readSettings().port, tokenRef: null });
       return this.status();
     });
   }
 
   setPort(port: unknown): Promise<AgentAccessLiveStatus> {
     return this.#inTurn(() => {
-      this.#write({ ...this.#ports.readSettings(), port: sanitizeAgentPort(port) });
+      this.#ports.writeSettings({ ...this.#ports.readSettings(), port: sanitizeAgentPort(port) });
       return this.#reconcile();
     });
   }
@@ -151,8 +151,14 @@ export class AgentAccessRuntime {
     return { ok: false as const, error, status: this.status() };
   }
 
-  #write(next: AgentAccessSettings): AgentAccessSettings {
-    return this.#ports.writeSettings(next);
+  #keeps(next: AgentAccessSettings): boolean {
+    try {
+      const stored = this.#ports.writeSettings(next);
+      return stored.enabled && stored.tokenRef !== null;
+    } catch (error) {
+      this.#ports.log?.(`agent access settings not written: ${failureText(error, 'unknown')}`);
+      return false;
+    }
   }
 
   /** Makes a token that is good from now on, and the one before it worth nothing. */
@@ -161,8 +167,7 @@ export class AgentAccessRuntime {
     const minted = tokens.mint();
     if (!minted.ok) return this.#failure(minted.error);
     const { token, ref } = minted;
-    const stored = this.#write({ enabled: true, port, tokenRef: ref });
-    if (stored.enabled && stored.tokenRef !== null) return { ok: true as const, token, tokenRef: ref };
+    if (this.#keeps({ enabled: true, port, tokenRef: ref })) return { ok: true as const, token, tokenRef: ref };
     tokens.revokeAll();
     this.#close();
     return this.#failure(AGENT_ACCESS_PERSIST_FAILED_ERROR);

@@ -1,13 +1,14 @@
 /**
- * Calls without a valid token. Any web page can make hundreds in a moment, so beyond a few they are slowed together and
- * leave one line a minute in the log. Calls with a token are never slowed.
+ * Calls without a valid token. Any web page can make hundreds in a moment, so beyond a few they wait in one line for
+ * their answers, and leave one row a minute in the log. Calls with a token are never slowed.
  */
 
 /** So many in a row are slowed. */
 export const AGENT_AUTH_BACKOFF_AFTER = 5;
 /** So many are slowed even with valid calls in between. */
 const MOST_AT_ONCE = 2 * AGENT_AUTH_BACKOFF_AFTER;
-const BACKOFF_MS = 1000;
+/** Between two answers, however many wait. */
+const BACKOFF_MS = 20;
 const MINUTE_MS = 60_000;
 
 export interface StrangersPorts {
@@ -16,7 +17,7 @@ export interface StrangersPorts {
 }
 
 export interface Stranger {
-  /** What the log gets: a line of its own, one for all of the last minute, or nothing. */
+  /** What the log gets: a row of its own, one for all of the last minute, or nothing. */
   row: 'own' | 'backoff' | 'none';
   /** The answer waits for it. */
   wait: Promise<unknown> | null;
@@ -30,7 +31,7 @@ export function createStrangers({ now, delay }: StrangersPorts) {
   let recent = 0;
   let forgotAt = 0;
   let rowAt: number | null = null;
-  let wait: Promise<unknown> | null = null;
+  let line: Promise<unknown> = Promise.resolve();
 
   return {
     meet(): Stranger {
@@ -41,15 +42,11 @@ export function createStrangers({ now, delay }: StrangersPorts) {
       inARow += 1;
 
       const isSlowed = inARow >= AGENT_AUTH_BACKOFF_AFTER || recent >= MOST_AT_ONCE;
-      if (isSlowed) {
-        wait ??= delay(BACKOFF_MS).finally(() => {
-          wait = null;
-        });
-      }
+      if (isSlowed) line = line.then(() => delay(BACKOFF_MS));
       if (!isSlowed && recent < AGENT_AUTH_BACKOFF_AFTER) return { row: 'own', wait: null };
       const isRowDue = rowAt === null || Math.abs(at - rowAt) >= MINUTE_MS;
       if (isRowDue) rowAt = at;
-      return { row: isRowDue ? 'backoff' : 'none', wait: isSlowed ? wait : null };
+      return { row: isRowDue ? 'backoff' : 'none', wait: isSlowed ? line : null };
     },
     /** A call had a valid token. */
     greet(): void {

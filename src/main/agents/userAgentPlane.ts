@@ -86,9 +86,8 @@ export class UserAgentPlane {
   #settings: AgentAccessSettings;
   #server: AgentBoundServer | null = null;
   #strangers: ReturnType<typeof createStrangers>;
-  /** Ends what was begun with the present token. */
-  #grant = new AbortController();
-  #running = 0;
+  /** What is being answered, each with what ends it. */
+  readonly #running = new Set<AbortController>();
   #ring: AuditRingEntry[] = [];
   #auditWriteFailures = 0;
 
@@ -114,7 +113,7 @@ export class UserAgentPlane {
 
   /** Also after the end: what was begun is still written into the journals. */
   get isBusy(): boolean {
-    return this.#running > 0;
+    return this.#running.size > 0;
   }
 
   routes = () => AGENT_ROUTES;
@@ -151,7 +150,8 @@ export class UserAgentPlane {
 
   /** Nothing that an agent has begun goes on after this, and nobody gets an answer. */
   stop(): void {
-    this.#grant.abort();
+    this.#endCalls();
+    if (this.#server) this.#log(`user-agent plane stopped on port ${this.#server.port}`);
     this.#server?.close();
     this.#server = null;
     this.#strangers = this.#meetAnew();
@@ -159,11 +159,12 @@ export class UserAgentPlane {
 
   /** The same port with another token: what was begun with the one before ends. */
   renew(settings: AgentAccessSettings): void {
-    if (settings.tokenRef !== this.#settings.tokenRef) {
-      this.#grant.abort();
-      this.#grant = new AbortController();
-    }
+    if (settings.tokenRef !== this.#settings.tokenRef) this.#endCalls();
     this.#settings = settings;
+  }
+
+  #endCalls(): void {
+    for (const ending of this.#running) ending.abort();
   }
 
   #meetAnew() {
@@ -184,16 +185,17 @@ export class UserAgentPlane {
       caller: { actor: null, scope: null, sessionId },
       actionId: null,
     };
-    this.#running += 1;
+    const ending = new AbortController();
+    this.#running.add(ending);
     try {
       const stranger = this.#admit(request, call);
       if (stranger) await this.#turnAway(call, stranger, response);
-      else await this.#answer(request, call, response);
+      else await this.#answer(request, call, response, ending.signal);
     } catch (error) {
       this.#log(`user-agent plane handler error: ${failureText(error, 'unknown')}`);
       if (!response.headersSent) this.#end(call, refusal(500, 'internal', 'internal error'), response);
     } finally {
-      this.#running -= 1;
+      this.#running.delete(ending);
     }
   }
 
@@ -219,8 +221,7 @@ export class UserAgentPlane {
     respond(response, answer.status, answer.error, answer.message);
   }
 
-  async #answer(request: IncomingMessage, call: Call, response: ServerResponse): Promise<void> {
-    const { signal } = this.#grant;
+  async #answer(request: IncomingMessage, call: Call, response: ServerResponse, signal: AbortSignal): Promise<void> {
     const answer = await this.#answerTo(request, call, signal);
     // Whatever it says was meant for a token that is worth nothing any more.
     this.#end(call, signal.aborted ? UNAUTHORIZED : answer, response);

@@ -73,6 +73,14 @@ export function createCloudSignIn({
 
   const toolStream = tools && createToolStream({ baseUrl, fetch, ask, tools: tools.runner });
 
+  const chatTools: LocalToolExecutor | undefined = toolStream && {
+    execute: ({ signal, ...request }) =>
+      tools.chat.execute({
+        ...request,
+        signal: AbortSignal.any([toolStream.signedIn(), ...(signal ? [signal] : [])]),
+      }),
+  };
+
   const store = new TavrenSessionStore(paths.userData, keychain);
   const remembered = new RememberedCredentialStore(paths.userData, keychain);
   const runtime = createSignInRuntime({
@@ -153,7 +161,7 @@ export function createCloudSignIn({
             baseUrl: baseUrl(),
             authToken: jwt,
             streamFetch: fetch,
-            ...(tools && { executor: tools.chat }),
+            ...(chatTools && { executor: chatTools }),
           }),
       );
       registerClaudeIpc(channels);

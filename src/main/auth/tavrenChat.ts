@@ -15,6 +15,8 @@ export interface LocalToolRequest {
   tool: string;
   args: Record<string, unknown>;
   conversationId?: string;
+  /** Aborted once nobody hears the answer any more. */
+  signal?: AbortSignal;
 }
 
 export interface LocalToolResult extends Pick<LocalToolRequest, 'requestId' | 'toolUseId' | 'tool'> {
@@ -111,7 +113,7 @@ export class TavrenChatClient {
       for (const request of turn.requests) {
         if (isOver.aborted) return outcome('canceled');
         onToolCall?.(request.tool, request.args);
-        results.push(await execute(executor, request));
+        results.push(await execute(executor, { ...request, signal: isOver }));
       }
       say = { message: '', local_tool_results: results };
     }

@@ -102,11 +102,11 @@ export class SurfaceStreamClient {
         }),
       );
       reader = response.body?.getReader();
-      if (response.status !== 200) throw new Error(`stream http ${response.status}`);
+      if (response.status !== 200 || !reader) throw new Error(`stream http ${response.status}`);
       onOpen();
       const feed = parseSseFrames((event) => this.#take(event));
       const decoder = new TextDecoder();
-      while (reader) {
+      for (;;) {
         deadline.set(silenceMs);
         const { done: isEnd, value } = await deadline.orEnd(reader.read());
         if (isEnd) return;
@@ -185,6 +185,9 @@ export function createToolStream({ baseUrl, fetch, ask, tools }: ToolStreamPorts
   }
 
   return {
+    /** Aborted when the user signs out. */
+    signedIn: (): AbortSignal => signedIn.signal,
+
     /** Takes the place of the line before, which goes on until this one stands. */
     open(surfaceToken: string): void {
       const client = new SurfaceStreamClient({

@@ -126,7 +126,8 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     const made = await commandOfChange(this.#port, this.#nextId, wanted);
     if (!made.ok) return made;
     const { command } = made;
-    return { ok: true, accountId, command, event: 'event' in command ? (command.event as CalendarEventWire) : kept! };
+    const changed = 'event' in command ? (command.event as CalendarEventWire) : undefined;
+    return { ok: true, accountId, command, event: { ...kept, ...changed } as CalendarEventWire };
   }
 
   async #findChangeable(accountId: AccountId, eventId: string) {

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
+import { localTimeFormat } from '../../shared/localTime.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import type { AgentCalendarChange, MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import type { AgentLetter, Sending } from '../sending/sending.ts';
@@ -43,6 +44,7 @@ const OBSTACLES: Record<string, string> = {
   taken: 'this draft is in the user’s hands, or on its way',
 };
 
+const messageTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** What is known of the message that an action is for; null when it can't be read. */
@@ -57,10 +59,18 @@ export async function readTarget(
   const message = 'message' in answer ? answer['message'] : answer;
   if (!isRecord(message)) return null;
   const { subject, from, date } = message;
-  const { name, address, email } = fieldsOf(from);
-  const sender = [name, address || email].filter(isFilledText).join(' ');
-  return { subject: textOf(subject), from: textOf(from) || sender, date: textOf(date) };
+  const { name, display_name, address, email } = fieldsOf(from);
+  const sender = [name ?? display_name, address ?? email].filter(isFilledText).join(' ');
+  const sentMs = Date.parse(textOf(date));
+  return {
+    subject: textOf(subject),
+    from: textOf(from) || sender,
+    date: Number.isNaN(sentMs) ? textOf(date) : messageTime.format(sentMs),
+  };
 }
+
+const note = (tool: string, decision: string) =>
+  console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
 
 export function createAgentQuestions(
   ports: AgentQuestionsPorts,
@@ -70,7 +80,7 @@ export function createAgentQuestions(
   async function confirm(tool: string, args: ToolArguments, options: ConfirmActionOptions): Promise<ConfirmedAction> {
     const { deadline, signal, offerBatch, batchScope } = options;
     const refuse = (decision: string) => {
-      console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
+      note(tool, decision);
       return null;
     };
     const accountId = resolveScopedAccountId(args);
@@ -104,6 +114,7 @@ export function createAgentQuestions(
   async function confirmSend(letter: AgentLetter): Promise<IntentPreviewToken | null> {
     const answer = await sending.confirm(letter);
     if (answer.ok) return mintIntentPreviewToken(answer.token);
+    note('send', answer.reason);
     const obstacle = OBSTACLES[answer.reason];
     if (obstacle) throw new Error(`${obstacle} — nothing was sent`);
     return null;

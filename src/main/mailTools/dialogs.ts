@@ -6,6 +6,7 @@ import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
 import { isPlausibleEmail } from '../../shared/calendarLimits.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { clipped, MOST_RECIPIENTS, neutraliseDialogText, wholeDaysOf } from '../../shared/sending/dialogText.ts';
+import { isLabelRemoved } from './batchGrants.ts';
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName } from './engineStore.ts';
 import { BATCH_APPROVAL_TTL_MS } from './executor.ts';
 import type { BatchScope, ToolArguments } from './mailTool.ts';
@@ -85,10 +86,8 @@ function actedFields(tool: string, args: ToolArguments): Field[] | null {
       return [['Move to folder', 'Tavren Quarantine (created if missing; recoverable)']];
     case 'mail_move':
       return [['Move to folder', folderOf(args['to'])]];
-    case 'mail_label': {
-      const isRemoval = args['action'] === 'remove' || args['remove'] === true;
-      return [[isRemoval ? 'Remove label' : 'Add label', folderOf(args['label'])]];
-    }
+    case 'mail_label':
+      return [[isLabelRemoved(args) ? 'Remove label' : 'Add label', folderOf(args['label'])]];
     case 'settings_set':
       return Object.entries(SETTINGS).flatMap(([key, label]): Field[] => (key in args ? [[label, args[key]]] : []));
     case 'mail_create_folder': {
@@ -115,7 +114,7 @@ const eventTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 function timeOf(value: unknown): string {
   const text = show(value);
   const ms = Date.parse(text);
-  return Number.isNaN(ms) ? text || '(none given)' : `${eventTime.format(ms)} (${text})`;
+  return Number.isNaN(ms) ? text || '(none given)' : eventTime.format(ms);
 }
 
 /** `isInviting` says whether the calendar tells the guests. Null where somebody could not be shown. */
@@ -140,6 +139,7 @@ function calendarWriteLines(tool: string, args: ToolArguments, isInviting: boole
     ...(isAllDay ? ['All day: yes'] : []),
     ...(isFilledText(location) ? [`Where: ${show(location)}`] : []),
     ...(isFilledText(rrule) ? [`Repeats: ${show(rrule)}`] : []),
+    ...(event['repeats'] === true ? ['The other meetings of its series stay.'] : []),
     `Organizer: ${organizer === null ? '(not set — your calendar account)' : neutraliseDialogText(organizer)}`,
     ...(guests.length > 0 ? [`${lead} (${guests.length}):`] : isDeletion ? [] : ['Invitations: none']),
     ...guests.map((email) => `  • ${neutraliseDialogText(email)}`),

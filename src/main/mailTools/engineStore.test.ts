@@ -59,10 +59,10 @@ const changes: [name: Change, args: ToolArguments, task: object][] = [
 test('each change is one task for the engine, which knows that an agent wants it', async () => {
   for (const [name, args, task] of changes) {
     const { store, sent } = setUp({}, { automated: true });
-    assert.deepEqual(await store[name]!({ account_id: 'a', message_id: 'm1', ...args }), { ok: true, error: null });
+    assert.deepEqual(await store[name]({ account_id: 'a', message_id: 'm1', ...args }), { ok: true, error: null });
     assert.deepEqual(sent(), [{ command: 'execute_automated_task', message_id: 'm1', ...task }]);
     const nobody = setUp();
-    assert.deepEqual(await nobody.store[name]!({ message_id: 'm1', ...args }), { error: 'account_id required' });
+    assert.deepEqual(await nobody.store[name]({ message_id: 'm1', ...args }), { error: 'account_id required' });
     assert.deepEqual(nobody.heard, []);
   }
 });
@@ -186,7 +186,7 @@ test('the signature that letters get is the one that is read and set', async () 
   assert.deepEqual(await store.setSettings({ account_id: 'a', signature_html }), {
     ok: true,
     account_id: 'a',
-    settings: { signature_html: '<b>Bob</b>' },
+    settings: { autonomy_level: 'auto', signature_html: '<b>Bob</b>' },
   });
   const { settings: now } = await store.getSettings({ account_id: 'a' });
   assert.deepEqual(now, { autonomy_level: 'auto', signature_html: '<b>Bob</b>' });
@@ -223,7 +223,8 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
   assert.equal(await isOwned(draft), false, 'nobody knows what the mailbox has now');
   isFull = false;
   assert.equal((await store.composeDraft({ ...draft, rfc822: 'Subject: x\r\n\r\nMine' }))['ok'], true);
-  assert.equal((await store.loadOwnDraft(draft))['rfc822'], 'Subject: x\r\n\r\nMine');
+  const own = `Message-ID: <${String(draft.draft_id)}@tavren-draft>\r\nSubject: x\r\n\r\nMine`;
+  assert.equal((await store.loadOwnDraft(draft))['rfc822'], own);
 
   taken.add(draft.draft_id);
   assert.equal(await isOwned(draft), false, 'the old words must not leave once somebody has written on it');

@@ -11,6 +11,7 @@ import type { ClientCommand, Command, OutOfOffice, SettingsPatch } from '../../e
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import type { FolderRole } from '../../engine/mail.ts';
 import { buildSaveDraftTask, type IntentPreviewToken, type MailTaskWire } from '../../engine/tasks.ts';
+import { parseAddressList } from '../../pim/addresses.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { outcomeOfSend, type SendAnswer, type SendFate } from '../../shared/sending/sendOutcome.ts';
@@ -18,7 +19,7 @@ import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import { createPace } from '../pace.ts';
-import { buildAgentDraft, type BuiltDraft, senderOf, type SignatureState } from './agentDraft.ts';
+import { buildAgentDraft, type BuiltDraft, namedAsDraft, senderOf, type SignatureState } from './agentDraft.ts';
 import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { NO_REPLY, readSettingsPatch } from './settingsPatch.ts';
 
@@ -210,7 +211,8 @@ export class EngineMailImapStore implements MailImapStore {
       }
       done.signature_html = html;
     }
-    return { ok: true, account_id: accountId, settings: done };
+    const { settings = {} } = await this.getSettings({ account_id: accountId }).catch((): ToolAnswer => ({}));
+    return { ok: true, account_id: accountId, settings: { ...(settings as SettingsPatch), ...done } };
   }
 
   /** Done is what the provider says afterwards. That is kept too, also after a refusal. */
@@ -354,7 +356,7 @@ export class EngineMailImapStore implements MailImapStore {
     const { rfc822: given, from_identity } = args;
     const built = typeof given === 'string' ? undefined : this.#build(args, account_id, draft_id);
     if (built?.ok === false) return { ...built, draft_id };
-    const rfc822 = built?.rfc822 ?? (given as string);
+    const rfc822 = built?.rfc822 ?? namedAsDraft(given as string, draft_id);
     const fromIdentity = textOr('', from_identity);
 
     const key = draftLockKey(account_id, draft_id);
@@ -383,7 +385,8 @@ export class EngineMailImapStore implements MailImapStore {
   #build(args: ToolArguments, accountId: AccountId, draftId: string): BuiltDraft {
     const { resolveSignature } = this.#options;
     if (args['signature'] === false) return buildAgentDraft(args, draftId, undefined, 'disabled');
-    const signature = resolveSignature?.(accountId, senderOf(args));
+    const sender = senderOf(args);
+    const signature = resolveSignature?.(accountId, parseAddressList(sender)[0]?.email ?? sender);
     const state: SignatureState = signature?.scope ?? 'unavailable';
     return buildAgentDraft(args, draftId, signature, state);
   }

@@ -198,8 +198,10 @@ export class EngineMailEvidence implements MailEvidence {
       sha256: await sha256Of(bytes),
       exported_at_ms: this.#now(),
       encoding: 'base64',
-      // A long one is the same characters already.
-      rfc822_base64: Buffer.from(answer.base64_bytes ?? []).toString('latin1') || bytes.toString('base64'),
+      // A long one has come as these very characters.
+      rfc822_base64: answer.base64_bytes
+        ? Buffer.from(answer.base64_bytes).toString('latin1')
+        : bytes.toString('base64'),
     };
   }
 

@@ -365,7 +365,14 @@ export class MailToolAsLocalExecutor implements LocalToolExecutor {
     this.#executor = executor;
   }
 
-  async execute({ requestId, toolUseId, tool, args, conversationId }: LocalToolRequest): Promise<LocalToolResult> {
+  async execute({
+    requestId,
+    toolUseId,
+    tool,
+    args,
+    conversationId,
+    signal,
+  }: LocalToolRequest): Promise<LocalToolResult> {
     const {
       request_id,
       tool_use_id,
@@ -380,6 +387,7 @@ export class MailToolAsLocalExecutor implements LocalToolExecutor {
       args,
       expires_at: new Date(Date.now() + CHAT_TOOL_LIFETIME_MS).toISOString(),
       ...(conversationId !== undefined && { conversation_id: conversationId }),
+      ...(signal && { signal }),
     });
     return { requestId: request_id, toolUseId: tool_use_id, ...result };
   }

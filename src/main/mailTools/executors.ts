@@ -24,6 +24,8 @@ export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccoun
   letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent'>;
   sending: Sending['forAgents'];
   settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
+  /** Tells the windows that the settings are others now. */
+  broadcastSettingsChanged(): void;
   /** How far agents may go, as it is stored; undefined where the settings can't be read. */
   storedAutonomy(): unknown;
   cloudFiles: Pick<CloudFiles, 'fetchPlatformAttachmentContent'>;
@@ -62,6 +64,7 @@ export function createExecutors(ports: ExecutorPorts) {
       resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
     saveSignature(accountId, html) {
       settings.setAccountSignature(accountId, { html });
+      ports.broadcastSettingsChanged();
       return resolveSignatureWithScope(settings.resolveSignatures(), { accountId });
     },
     sendConfirmedDraft,

@@ -31,6 +31,7 @@ export const ROUTING_ID_KEYS: ReadonlySet<string> = new Set([
   'account_id',
   'attachment_id',
   'event_id',
+  'draft_id',
 ]);
 
 export interface FencedContent {

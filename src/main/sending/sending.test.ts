@@ -92,7 +92,7 @@ function setUp(execute: Execute = async () => null) {
       intentToken,
       ...change,
     });
-  return { emitFromPage, letters, engine, frames, boxes, ended, confirm, send };
+  return { emitFromPage, letters, engine, frames, boxes, ended, confirm, send, forAgents: sending.forAgents };
 }
 
 const NO_FILES = { sizeOf: () => undefined, base64Of: async () => undefined };
@@ -115,6 +115,47 @@ test('a letter that was discarded under its question does not leave, and no file
   await confirm('d', { rfc822 });
   assert.match(boxes.at(-1)!.detail!, /^To: bob@two\.test \(Bob\], carl@far\.test \[Carl\)$/m);
   assert.match(boxes.at(-1)!.detail!, /^Attachments \(1.*\(unnamed file\)$/m);
+});
+
+test('an agent’s letter leaves once, with a yes that was asked for while nothing else was', async () => {
+  const { forAgents, letters, engine, frames, boxes, confirm } = setUp();
+  const letter = {
+    accountId: 'acc:a',
+    draftId: 'd',
+    fromIdentity: '',
+    rfc822: text('d'),
+    deadline: Date.now() + 60_000,
+  };
+  const ask = async (change: object = {}) => {
+    const answer = await forAgents.confirm({ ...letter, ...change });
+    return answer.ok ? answer.token : answer.reason;
+  };
+  const order = (intentToken: string) => ({ operationId: 'd', accountId: 'acc:a', draftId: 'd', intentToken });
+  const token = await ask();
+  assert.ok((await forAgents.send(order(token))).ok);
+  assert.deepEqual(await forAgents.send(order(token)), refused('unknown'));
+  assert.deepEqual(
+    frames.map(({ op }) => op),
+    ['save_draft', 'send_draft'],
+  );
+  const stopped = await ask();
+  forAgents.refuse(order(stopped));
+  assert.deepEqual(await forAgents.send(order(stopped)), refused('unknown'));
+
+  // Nobody is asked for what can't be done, and an agent doesn't wait in line.
+  boxes.length = 0;
+  assert.equal(await ask({ accountId: 'platform:7' }), 'no_account');
+  assert.equal(await ask({ draftId: 'discarded' }), 'taken');
+  letters.noteWriting('acc:a', 'by hand');
+  assert.equal(await ask({ draftId: 'by hand' }), 'taken');
+  assert.deepEqual(boxes, []);
+  let whileAsked = '';
+  engine.whileAsked = async () => {
+    engine.whileAsked = undefined;
+    whileAsked = await ask();
+  };
+  await confirm();
+  assert.deepEqual([whileAsked, boxes.length], ['busy', 1]);
 });
 
 test('a question goes with the page that asked it, and so do those that wait behind it', async () => {

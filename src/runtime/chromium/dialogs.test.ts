@@ -129,3 +129,22 @@ test('a question that lies behind another window comes to the front when the nex
   }
   other.close();
 });
+
+test('a question that nobody looks out for takes no answer in its first half second, and waits for no other', async () => {
+  const surprise = (title: string) =>
+    desktop.dialogs.showMessageBox(
+      { type: 'question', title, message: 'Archive it?', buttons: ['Yes', 'No'], cancelId: 1, isUnexpected: true },
+      window,
+    );
+  const began = performance.now();
+  const answer = surprise('Surprise');
+  await inFront('Surprise');
+  const answered = answer.then(() => performance.now() - began);
+  assert.equal((await surprise('Another')).response, 1);
+  await until('it is answered', async () => {
+    await xdotool('key', 'Return');
+    return Promise.race([answered.then(() => true), sleep(20, false)]);
+  });
+  assert.equal((await answer).response, 0);
+  assert.ok((await answered) > 500);
+});

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { ClientCommand } from '../../engine/commands.ts';
+import type { MessageBoxOptions } from '../../runtime/desktop.ts';
+import { LocalMailCalendarStore } from '../calendar/localMailCalendarStore.ts';
+import { PlatformBackedMailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import { ConfirmDialogSerializer } from '../sending/confirmDialogSerializer.ts';
+import { createAgentQuestions } from './agentQuestions.ts';
+import { autonomyLevel } from './autonomy.ts';
+import type { ToolAnswer } from './mailTool.ts';
+
+const MEETING = {
+  event_id: 'e',
+  account_id: 'cal',
+  subject: 'Board meeting',
+  start: '2030-01-07T09:00:00.000Z',
+  end: '2030-01-07T10:00:00.000Z',
+  all_day: false,
+  organizer_email: 'ann@one.test',
+  location: 'Harbour',
+  attendees: [{ email: 'bo@two.test', name: null, status: 'ACCEPTED' }],
+  etag: 'v1',
+  read_only: undefined as true | undefined,
+};
+
+function setUp({ answer = 1, onAsked = () => {} } = {}) {
+  const heard: ClientCommand[] = [];
+  const asked: MessageBoxOptions[] = [];
+  const event = { ...MEETING };
+  const engine = {
+    async sendCommand(command: ClientCommand): Promise<never> {
+      heard.push(command);
+      if (command.command === 'list_calendar_accounts') {
+        const accounts = [{ account_id: 'cal', provider: 'caldav', write_enabled: true }];
+        return { event: 'calendar_accounts', accounts } as never;
+      }
+      return { event: 'calendar_event_result', item: event } as never;
+    },
+  };
+  const cloud = new PlatformBackedMailCalendarStore({ list: async () => ({ ok: true, events: [] }) });
+  const calendar = new LocalMailCalendarStore(engine, () => 1, cloud);
+  const serializer = new ConfirmDialogSerializer();
+  const questions = createAgentQuestions({
+    calendar,
+    describeAccount: (accountId) => `${accountId}@one.test`,
+    invitesGuests: () => undefined,
+    getMessage: async () => ({ error: 'no messages here' }),
+    sending: { serializer, confirm: async () => ({ ok: false, reason: 'user_cancelled' }) },
+    async showBox(options) {
+      asked.push(options);
+      onAsked();
+      return { response: answer, checkboxChecked: false };
+    },
+  });
+  return { asked, calendar, event, heard, questions, serializer };
+}
+
+test('a change of an event is shown as the event will be, with the guests that it keeps, and just that is written', async () => {
+  const { asked, calendar, event, heard, questions } = setUp();
+  const change = { account_id: 'cal', event_id: 'e', location: 'Boat house' };
+  const token = await questions.confirm('cal_update_event', change, {});
+  assert.ok(typeof token === 'string');
+  const { detail = '' } = asked[0]!;
+  assert.match(detail, /^Account: cal@one\.test\nEvent id: e\nTitle: Board meeting\nStarts: .*2030.*:00\n/);
+  assert.match(detail, /\nWhere: Boat house\nOrganizer: ann@one\.test\nInvitations go to \(1\):\n {2}• bo@two\.test\n/);
+
+  // Somebody else may change it meanwhile.
+  event.subject = 'Another meeting';
+  event.etag = 'v2';
+  await calendar.updateEvent(change, token);
+  const written = heard.at(-1)!;
+  assert.ok(written.command === 'update_calendar_event');
+  assert.deepEqual(
+    [written.event.subject, written.event.location, written.event.etag, written.intent],
+    ['Board meeting', 'Boat house', 'v1', token],
+  );
+
+  await questions.confirm('cal_delete_event', { account_id: 'cal', event_id: 'e' }, {});
+  assert.match(asked[1]!.detail!, /\nTitle: Another meeting\n[^]*\nGuests \(1\):\n {2}• bo@two\.test\n/);
+});
+
+test('nobody is asked for a change that can’t be made', async () => {
+  const { asked, event, questions } = setUp();
+  const lunch = { account_id: 'cal', subject: 'Lunch', start: MEETING.start, end: MEETING.end };
+  const create = (more: object) => questions.confirm('cal_create_event', { ...lunch, ...more }, {});
+  await assert.rejects(create({ rrule: 'FREQ=DAILY' }), /repeating events/);
+  await assert.rejects(create({ account_id: 'other' }), /unknown_account/);
+  event.read_only = true;
+  await assert.rejects(questions.confirm('cal_delete_event', { account_id: 'cal', event_id: 'e' }, {}), /only be read/);
+  assert.equal(await questions.confirm('mail_archive', { account_id: 'a', message_id: 'm' }, {}), null);
+  assert.deepEqual(asked, []);
+});
+
+test('a no, a late click, a withdrawn question and an open one are no consent', async () => {
+  const folder = { account_id: 'a', name: 'Oars' };
+  const confirm = (questions: ReturnType<typeof setUp>['questions'], options = {}) =>
+    questions.confirm('mail_create_folder', folder, options);
+  assert.equal(await confirm(setUp({ answer: 0 }).questions), null);
+  assert.equal(await confirm(setUp().questions, { deadline: Date.now() - 1 }), null);
+  const asker = new AbortController();
+  assert.equal(await confirm(setUp({ onAsked: () => asker.abort() }).questions, { signal: asker.signal }), null);
+
+  const { asked, questions, serializer } = setUp({ answer: 2 });
+  const batchScope = { action: 'move', target: 'Receipts' } as const;
+  const allowed = await confirm(questions, { offerBatch: true, batchScope });
+  assert.ok(allowed !== null && typeof allowed === 'object' && allowed.scope === 'batch');
+  assert.deepEqual(asked[0]!.buttons, ['Cancel', 'Confirm', 'Allow moves to “Receipts” for this chat (10 min)']);
+  const closed = Promise.withResolvers<void>();
+  void serializer.runInTurn('a letter of the user’s', () => closed.promise);
+  assert.equal(await confirm(questions), null);
+  assert.equal(asked.length, 1);
+  closed.resolve();
+});
+
+test('a mailbox may hold agents back further than the application, and never less', async () => {
+  const level = (appLevel: unknown, answer: ToolAnswer, args = { account_id: 'a' }) =>
+    autonomyLevel(args, appLevel, async () => answer);
+  const mailbox = (autonomy_level?: string) => ({ settings: { autonomy_level } });
+  assert.equal(await level('confirm', mailbox('auto')), 'confirm');
+  assert.equal(await level('confirm', mailbox('observe')), 'observe');
+  assert.equal(await level('confirm', mailbox()), 'confirm');
+  assert.equal(await level('propose', {}, {} as never), 'propose');
+  await assert.rejects(level('confirm', mailbox('godmode')), /not a known level/);
+  await assert.rejects(level('confirm', { error: 'engine died' }), /could not be read: engine died/);
+  await assert.rejects(level(undefined, mailbox()), /app autonomy setting is unreadable/);
+});
