@@ -221,6 +221,37 @@ test('whoever writes on the assistant’s draft has it alone', async () => {
   }
 });
 
+/** Another mail program writes on a draft, as such programs do: a new message, and the old one goes. */
+async function correctElsewhere(subject: string): Promise<void> {
+  const client = await connectImap(accountOn(server, NORA));
+  try {
+    await client.mailboxOpen('Drafts');
+    const before = await client.search({ subject }, { uid: true });
+    assert.ok(before && before.length === 1);
+    await client.append('Drafts', `From: ${NORA.email}\r\nSubject: ${subject}\r\n\r\nNew words\r\n`, ['\\Draft']);
+    await client.messageDelete(before, { uid: true });
+  } finally {
+    await client.logout();
+  }
+}
+
+test('what somebody corrects on the phone does not leave in the assistant’s old words, also after a yes', async () => {
+  const [early, late] = [await compose('Winch'), await compose('Capstan')];
+  await until('the server has both', async () => {
+    const drafts = await onServer('Drafts');
+    return drafts.includes('Winch') && drafts.includes('Capstan');
+  });
+  await correctElsewhere('Winch');
+  assert.match(String((await ask('mail_send_draft', { draft_id: early })).error), /no longer as it was composed/);
+
+  const asked = ask('mail_send_draft', { draft_id: late });
+  await application.untilAsked(/Subject: Capstan/);
+  await correctElsewhere('Capstan');
+  await answer('Send');
+  assert.match(String((await asked).error), /no longer as it was composed/);
+  assert.deepEqual([timesSent('Winch'), timesSent('Capstan')], [0, 0]);
+});
+
 test('an event is asked for as it will be, and the calendar has just that', async () => {
   const { url: calendarUrl } = calendars.radicale;
   const wanted = { provider: 'caldav', email: 'alice@harbour.example', calendarUrl, password: 'pw1' };
