@@ -183,6 +183,9 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   onArrival = () => {};
   network.setOnline(true);
   assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
+  // The assistant hears the same, and the user is not asked again.
+  assert.match(String((await ask('mail_send_draft', { draft_id: anchor })).error), /send outcome unknown/);
+  assert.match(String((await ask('mail_compose_draft', { draft_id: anchor })).error), /may have left/);
   application.process.kill('SIGKILL');
   await open();
   await until('the port is open again', () =>

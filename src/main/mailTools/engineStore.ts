@@ -38,6 +38,8 @@ export interface EngineMailImapStoreOptions {
   isDraftLocked?(accountId: AccountId, draftId: string): boolean;
   /** Whether a person has written on it since, or it was sent or thrown away. */
   isDraftTaken?(accountId: AccountId, draftId: string): boolean;
+  /** Whether a mail server may have got it; undefined when nobody can say. */
+  wasHandedOver?(accountId: AccountId, draftId: string): boolean | undefined;
   resolveSignature?(accountId: AccountId, fromAddress: string): AccountSignature & { scope: SignatureScope };
   /** Answers the signature that the mailbox has afterwards. */
   saveSignature?(accountId: AccountId, html: string): AccountSignature;
@@ -351,11 +353,14 @@ export class EngineMailImapStore implements MailImapStore {
         'draft_id is assigned by Tavren Mail: omit draft_id to create a new draft, or pass the draft_id a previous mail_compose_draft returned',
       );
     }
-    const { isDraftLocked, isDraftTaken } = this.#options;
+    const { isDraftLocked, isDraftTaken, wasHandedOver } = this.#options;
     if (isDraftLocked?.(account_id, draft_id)) {
       return { ...refuse(`draft '${draft_id}' is being sent with its confirmed content; save refused`), draft_id };
     }
     if (isDraftTaken?.(account_id, draft_id)) return { ...refuse(takenText(draft_id)), draft_id };
+    if (wasHandedOver?.(account_id, draft_id)) {
+      return { ...refuse(`draft '${draft_id}' ${MAY_BE_THERE}; save refused`), draft_id };
+    }
     const { rfc822: given, from_identity } = args;
     const built = typeof given === 'string' ? undefined : this.#build(args, account_id, draft_id);
     if (built?.ok === false) return { ...built, draft_id };
@@ -412,6 +417,10 @@ export class EngineMailImapStore implements MailImapStore {
     const { rfc822, fromIdentity } = saved;
     const isTaken = () => this.#options.isDraftTaken?.(account_id, draft_id) === true;
     if (isTaken()) return refuse(takenText(draft_id));
+    // Nobody is asked for what the engine will never do.
+    if (this.#options.wasHandedOver?.(account_id, draft_id)) {
+      return refuse(`send outcome unknown — draft '${draft_id}' ${MAY_BE_THERE}; it is not sent again`);
+    }
     const task = buildSaveDraftTask(draft_id, rfc822, fromIdentity);
     const { ok, error } = taskAnswer(await this.#tryTo(this.#mutation(account_id, task)));
     if (isTaken() || error === AGENT_REFUSALS.draft_touched) return refuse(takenText(draft_id));
@@ -549,6 +558,8 @@ export class EngineMailImapStore implements MailImapStore {
 }
 
 const messageIdOf = ({ message_id }: ToolArguments) => textOr('', message_id);
+
+const MAY_BE_THERE = 'may have left in an earlier try, and a person has to look';
 
 const takenText = (draftId: string) =>
   `draft '${draftId}' is no longer as it was composed: the user has written on it, or it was sent or discarded`;

@@ -21,7 +21,7 @@ import { ReaderBackedMailStore } from './readerStore.ts';
 export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'invitesGuests' | 'showBox'> {
   engine: Pick<EngineCommandPort, 'nextRequestId' | 'sendCommand'>;
   reader: Pick<MailReader, 'searchMail' | 'store'>;
-  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent'>;
+  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent' | 'wasHandedOver'>;
   sending: Sending['forAgents'];
   settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
   /** Tells the windows that the settings are others now. */
@@ -60,6 +60,7 @@ export function createExecutors(ports: ExecutorPorts) {
     automated: true,
     isDraftLocked: letters.isLeaving,
     isDraftTaken: letters.isTakenFromAgent,
+    wasHandedOver: letters.wasHandedOver,
     resolveSignature: (accountId, fromAddress) =>
       resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
     saveSignature(accountId, html) {
