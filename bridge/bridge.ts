@@ -260,6 +260,7 @@ export function createBridge(transport: BridgeTransport) {
   const settings = Object.freeze({
     getAll: ask(IPC.settingsGetAll),
     set: ask(IPC.settingsSet),
+    onChanged: (callback: () => void) => listen(IPC.settingsChanged)(() => callback()),
     getAppInfo: ask(IPC.settingsGetAppInfo),
     pruneIdentities: ask(IPC.settingsPruneIdentities),
     clearCrashReports: ask(IPC.clearCrashReports),

@@ -375,6 +375,7 @@ export const IPC = {
 
   settingsGetAll: 'tavren:settings:get-all',
   settingsSet: 'tavren:settings:set',
+  settingsChanged: 'tavren:settings:changed',
   settingsGetAppInfo: 'tavren:settings:get-app-info',
   settingsPruneIdentities: 'tavren:settings:prune-identities',
   eraseLocalMailData: 'tavren:settings:erase-local-mail',
@@ -656,6 +657,8 @@ export interface PushContract {
   [IPC.exportProgress]: MboxExportProgress;
   [IPC.engineEvent]: EngineEvent;
   [IPC.accountRoutesChanged]: undefined;
+  /** By somebody else than a page. */
+  [IPC.settingsChanged]: undefined;
   [IPC.mailNavigate]: MailNavigatePayload;
   [MAILTO_CHANNELS.openCompose]: MailtoComposeSeed;
   [IPC.composeDraftNews]: DraftNews;

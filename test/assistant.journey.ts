@@ -183,6 +183,9 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   onArrival = () => {};
   network.setOnline(true);
   assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
+  // The assistant hears the same, and the user is not asked again.
+  assert.match(String((await ask('mail_send_draft', { draft_id: anchor })).error), /send outcome unknown/);
+  assert.match(String((await ask('mail_compose_draft', { draft_id: anchor })).error), /may have left/);
   application.process.kill('SIGKILL');
   await open();
   await until('the port is open again', () =>
@@ -219,6 +222,37 @@ test('whoever writes on the assistant’s draft has it alone', async () => {
   ] as const) {
     assert.match(String((await ask(tool, { draft_id, ...more })).error), /written on it/);
   }
+});
+
+/** Another mail program writes on a draft, as such programs do: a new message, and the old one goes. */
+async function correctElsewhere(subject: string): Promise<void> {
+  const client = await connectImap(accountOn(server, NORA));
+  try {
+    await client.mailboxOpen('Drafts');
+    const before = await client.search({ subject }, { uid: true });
+    assert.ok(before && before.length === 1);
+    await client.append('Drafts', `From: ${NORA.email}\r\nSubject: ${subject}\r\n\r\nNew words\r\n`, ['\\Draft']);
+    await client.messageDelete(before, { uid: true });
+  } finally {
+    await client.logout();
+  }
+}
+
+test('what somebody corrects on the phone does not leave in the assistant’s old words, also after a yes', async () => {
+  const [early, late] = [await compose('Winch'), await compose('Capstan')];
+  await until('the server has both', async () => {
+    const drafts = await onServer('Drafts');
+    return drafts.includes('Winch') && drafts.includes('Capstan');
+  });
+  await correctElsewhere('Winch');
+  assert.match(String((await ask('mail_send_draft', { draft_id: early })).error), /no longer as it was composed/);
+
+  const asked = ask('mail_send_draft', { draft_id: late });
+  await application.untilAsked(/Subject: Capstan/);
+  await correctElsewhere('Capstan');
+  await answer('Send');
+  assert.match(String((await asked).error), /no longer as it was composed/);
+  assert.deepEqual([timesSent('Winch'), timesSent('Capstan')], [0, 0]);
 });
 
 test('an event is asked for as it will be, and the calendar has just that', async () => {

@@ -109,6 +109,7 @@ const PUSHES: Record<keyof channels.PushContract, true> = {
   [IPC.exportProgress]: true,
   [IPC.engineEvent]: true,
   [IPC.accountRoutesChanged]: true,
+  [IPC.settingsChanged]: true,
   [IPC.mailNavigate]: true,
   [MAILTO_CHANNELS.openCompose]: true,
   [IPC.composeDraftNews]: true,

@@ -75,6 +75,7 @@ import { AppearanceStore } from './settings/appearanceStore.ts';
 import {
   createAppearanceBroadcast,
   createRoutesBroadcast,
+  createSettingsBroadcast,
   registerAppearanceChannels,
   registerSettingsChannels,
 } from './settings/channels.ts';
@@ -546,6 +547,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     letters,
     sending: sending.forAgents,
     settings: userSettings,
+    broadcastSettingsChanged: createSettingsBroadcast(() => desktop.windows()),
     storedAutonomy: () =>
       userSettings.stored(
         'autonomyDefault',

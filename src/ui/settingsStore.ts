@@ -9,6 +9,7 @@ import { shownFailure } from './shownFailure.ts';
 export interface SettingsBridge {
   getAll(): Promise<SettingsState>;
   set(patch: SettingsPatch): Promise<SettingsSetResult>;
+  onChanged?(listener: () => void): () => void;
 }
 
 export interface SettingsView {
@@ -42,11 +43,16 @@ export function createSettingsStore(bridge: () => SettingsBridge) {
     }
   }
 
+  /** The next change is made to what this page knows, and would write back what an agent has replaced. */
+  function follow(): void {
+    if (snapshot().isStored) bridge().onChanged?.(() => void read());
+  }
+
   return {
     snapshot,
     subscribe,
     /** Runs once; whoever comes later gets what it found. */
-    load: () => (reading ??= read()),
+    load: () => (reading ??= read().then(follow)),
     /** For a view that cannot do with the defaults. */
     readAgain: read,
     async set(patch: SettingsPatch): Promise<SettingsSetResult | undefined> {

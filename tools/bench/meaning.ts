@@ -39,8 +39,13 @@ export async function benchMeaning(): Promise<Figure[]> {
   });
   const queries = [rareWord, commonWords.join(' '), 'medical check-up', 'is:unread'];
   const times: number[] = [];
+  const holdsMs: number[] = [];
+  // The first one opens the store.
+  await search({ query: rareWord, account_id: accountId });
   for (let round = 0; round < ROUNDS; round++) {
     const query = queries[round % queries.length];
+    const holds = monitorEventLoopDelay({ resolution: 1 });
+    holds.enable();
     times.push(
       await timed(async () => {
         const { threads } = await search({ query, account_id: accountId });
@@ -48,12 +53,16 @@ export async function benchMeaning(): Promise<Figure[]> {
           throw new Error('no vector was compared');
       }),
     );
+    holds.disable();
+    holdsMs.push(holds.max / 1e6 - 1);
   }
   reader.close();
   embeddingStore.close();
   stopMiniLmEmbedder();
   return [
-    figure('search by words and meaning in one mailbox, 95th percentile', percentile(times, 0.95), 'ms', 50),
+    // Old mail is compared for 300 ms.
+    figure('search by words and meaning in one mailbox, 95th percentile', percentile(times, 0.95), 'ms', 400),
+    figure('longest hold of the main process in such a search, 95th', percentile(holdsMs, 0.95), 'ms', 16),
     ...indexing,
   ];
 }

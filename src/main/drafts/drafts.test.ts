@@ -12,6 +12,7 @@ import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stage
 import { createFakeDesktop } from '../fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
 import type { MailEngine } from '../mailEngine.ts';
+import { buildMinimalRfc822 } from '../mailTools/agentDraft.ts';
 import { createDrafts, type DraftsPorts } from './drafts.ts';
 import { KEPT_DRAFTS_FOLDER } from './keptDrafts.ts';
 import { draftOf, fileOf, testSeal } from './sampleDraft.ts';
@@ -203,6 +204,19 @@ test('files and drafts come from the engine past the page; what takes long is as
   assert.equal(await read('acc:a', 'm'), 'Kites fly');
   assert.deepEqual(await read('acc:a', 'x'), ['unreadable', 'offline: nobody there']);
   assert.equal((await read('platform:a', 'm'))![0], 'account_unknown');
+});
+
+test('an agent’s draft that a person opens and writes on is the same letter, and no longer the agent’s', async () => {
+  const source = buildMinimalRfc822({ subject: 'Lunch', body: 'Noon?' }, 'tavren-draft-1');
+  const raw = { event: 'raw_message_result', ok: true, data_base64: Buffer.from(source).toString('base64') } as const;
+  const { drafts, letters } = await setUp(() => raw);
+  const opened = await drafts.readSavedDraft('acc:a', 'm1');
+  assert.ok(opened.ok);
+  assert.equal(opened.draft.draftId, 'tavren-draft-1');
+  const isTaken = () => letters.isTakenFromAgent('acc:a', 'tavren-draft-1');
+  assert.equal(isTaken(), false);
+  await drafts.keep({ ...opened.draft, bodyHtml: '<p>One o’clock?</p>' });
+  assert.equal(isTaken(), true);
 });
 
 test('the picker says why a file was left out, takes a cancel for one, and a failure for none', async () => {

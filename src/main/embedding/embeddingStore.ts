@@ -7,10 +7,17 @@ import type { StoreKeyring } from '../engine/storeKey.ts';
 import { IndexedMail } from './indexedMail.ts';
 import { MissingVectors } from './missingVectors.ts';
 import { eraseOfDeletedMail, followJoinedConversations } from './staleVectors.ts';
-import type { Conversation, EmbeddingVectorStore, MessageText, MissingEmbedding, StoredEmbedding } from './types.ts';
+import type {
+  ComparedConversations,
+  Conversation,
+  EmbeddingVectorStore,
+  MessageText,
+  MissingEmbedding,
+  StoredEmbedding,
+} from './types.ts';
 import { BUSY_TIMEOUT_MS, VectorConnection } from './vectorConnection.ts';
 import { deleteAccountRows } from './vectorFile.ts';
-import { float32ToLeBytes } from './vectorMath.ts';
+import { float32ToLeBytes, rankSums } from './vectorMath.ts';
 import { rowFromDb, VECTOR_COLUMNS, type VectorRow } from './vectorTables.ts';
 
 export class SqliteEmbeddingStore implements EmbeddingVectorStore {
@@ -57,8 +64,25 @@ export class SqliteEmbeddingStore implements EmbeddingVectorStore {
     return (rows as VectorRow[]).map(rowFromDb);
   }
 
-  conversationsBefore(accountId: AccountId, last: Conversation, limit: number): Conversation[] {
-    return this.#mail.conversationsBefore(accountId, last, limit);
+  compareBefore(
+    accountId: AccountId,
+    modelVersion: string,
+    wanted: Float32Array,
+    last: Conversation,
+    limit: number,
+  ): ComparedConversations {
+    const conversations = this.#mail.conversationsBefore(accountId, last, limit);
+    const rows = this.#vectors
+      .sql(
+        `SELECT thread_id, vector FROM message_embedding WHERE account_id = ? AND model_version = ?
+           AND thread_id IN (SELECT value FROM json_each(?)) ORDER BY thread_id`,
+      )
+      .raw()
+      .all(accountId, modelVersion, JSON.stringify(conversations.map(({ thread_id }) => thread_id)));
+    return {
+      near: rankSums(wanted, rows as [string, Uint8Array][]),
+      last: conversations.length < limit ? undefined : conversations.at(-1),
+    };
   }
 
   listMissing(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[] {

@@ -38,6 +38,13 @@ export interface Conversation {
   thread_id: string;
 }
 
+export interface ComparedConversations {
+  /** Those that point the query's way at all. */
+  near: { id: string; score: number }[];
+  /** Absent behind the oldest. */
+  last: Conversation | undefined;
+}
+
 /** Before all others of an account. */
 export const NEWEST: Conversation = { last_message_at_ms: Number.MAX_SAFE_INTEGER, thread_id: '' };
 
@@ -46,8 +53,14 @@ export interface EmbeddingVectorStore {
   upsert(row: StoredEmbedding): void;
   get(messageId: string): StoredEmbedding | undefined;
   listForThreads(accountId: AccountId, threadIds: readonly string[], modelVersion?: string): StoredEmbedding[];
-  /** The account's conversations behind this one, the newest first. */
-  conversationsBefore?(accountId: AccountId, last: Conversation, limit: number): Conversation[];
+  /** Compares the account's next conversations behind this one, from the newest to the oldest. */
+  compareBefore?(
+    accountId: AccountId,
+    modelVersion: string,
+    wanted: Float32Array,
+    last: Conversation,
+    limit: number,
+  ): ComparedConversations;
   /** Messages that have a text and no vector of this version, the newest first. */
   listMissing(accountId: AccountId, modelVersion: string, limit: number): MissingEmbedding[];
   /** Whether the last list of this account's messages was short only because looking takes time. The next one goes on. */

@@ -6,6 +6,7 @@ import {
   l2NormalizeInPlace,
   leBytesToFloat32,
   rankByDenseCosine,
+  rankSums,
 } from './vectorMath.ts';
 
 const vector = (...values: number[]) => Float32Array.from(values);
@@ -28,6 +29,25 @@ test('what points the same way ranks first, equals by their id, and what has not
   assert.deepEqual(rankByDenseCosine(vector(), docs), []);
   assert.equal(cosineDense(vector(), vector()), 0);
   assert.ok(Math.abs(cosineDense(vector(3, 4), vector(4, 3)) - 24 / 25) < 1e-9);
+});
+
+test('a conversation lies where its messages do, all together', () => {
+  const rows = (
+    [
+      ['both', 1, 0],
+      ['both', 0, 1],
+      ['away', -1, 0],
+      ['one', 1, 0],
+    ] as const
+  ).map(([id, ...values]) => [id, float32ToLeBytes(vector(...values))] as const);
+  const ranked = rankSums(vector(1, 0), [...rows, ['one', float32ToLeBytes(vector(9, 9, 9))]]);
+  assert.deepEqual(
+    ranked.map(({ id, score }) => [id, Math.round(score * 100)]),
+    [
+      ['both', 71],
+      ['one', 100],
+    ],
+  );
 });
 
 test('a vector gets length 1, and one without a direction stays as it is', () => {

@@ -36,6 +36,29 @@ export function rankByDenseCosine(
     .sort((a, b) => b.score - a.score || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0));
 }
 
+/**
+ * Compares conversations by the sums of their messages' vectors, whose rows follow each other. Thousands are compared for one
+ * search, and what each leaves behind in memory would hold up the program when it is cleared away.
+ */
+export function rankSums(
+  query: Float32Array,
+  rows: readonly (readonly [id: string, vector: Uint8Array])[],
+): { id: string; score: number }[] {
+  const ranked: { id: string; score: number }[] = [];
+  const sum = new Float32Array(query.length);
+  for (const [index, [id, { buffer, byteOffset, byteLength }]] of rows.entries()) {
+    if (byteLength === query.length * BYTES_PER_VALUE) {
+      const view = new DataView(buffer, byteOffset, byteLength);
+      for (let at = 0; at < sum.length; at++) sum[at]! += view.getFloat32(at * BYTES_PER_VALUE, true);
+    }
+    if (rows[index + 1]?.[0] === id) continue;
+    const score = cosineDense(query, sum);
+    if (score > 0) ranked.push({ id, score });
+    sum.fill(0);
+  }
+  return ranked;
+}
+
 /** Least significant byte first, on every machine. */
 export function float32ToLeBytes(vector: Float32Array): Uint8Array {
   const bytes = new Uint8Array(vector.length * BYTES_PER_VALUE);

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import PostalMime from 'postal-mime';
 import { test } from 'vitest';
-import { type BuiltDraft, buildAgentDraft, buildMinimalRfc822, type SignatureState } from './agentDraft.ts';
+import {
+  type BuiltDraft,
+  buildAgentDraft,
+  buildMinimalRfc822,
+  namedAsDraft,
+  type SignatureState,
+} from './agentDraft.ts';
 import type { ToolArguments } from './mailTool.ts';
 
 const ADA = { html: '<b>Ada</b>', text: 'Ada' };
@@ -59,6 +65,19 @@ test('plain words travel as they are, and all others unharmed', async () => {
     assert.ok(rfc822.split('\r\n').every((line) => line.length < 998 && !line.includes('\n')));
     assert.equal((await PostalMime.parse(rfc822)).text?.trimEnd() ?? '', body_text);
   }
+});
+
+test('a message that the agent has written takes the name of no other draft', () => {
+  const own = 'Message-ID: <d1@tavren-draft>\r\n';
+  const written: [rfc822: string, named: string][] = [
+    [
+      'To: a@x\r\nmessage-id:\r\n <1@x>\r\nCc: b@x\r\n\r\nMessage-ID: text',
+      'To: a@x\r\nCc: b@x\r\n\r\nMessage-ID: text',
+    ],
+    ['Message-ID: <tavren-draft-id.compose-1@x>\n\nHi', '\nHi'],
+    ['\r\nOnly text', '\r\nOnly text'],
+  ];
+  for (const [rfc822, named] of written) assert.equal(namedAsDraft(rfc822, 'd1'), own + named);
 });
 
 type Rendered = Extract<BuiltDraft, { ok: true }>['rendered'];

@@ -28,6 +28,8 @@ export interface RenderedDraft {
 
 export type BuiltDraft = { ok: true; rfc822: string; rendered: RenderedDraft } | { ok: false; error: string };
 
+const draftMessageId = (draftId: string) => `<${draftId}@tavren-draft>`;
+
 const firstText = (...values: unknown[]): string =>
   values.find((value): value is string => typeof value === 'string' && value !== '') ?? '';
 
@@ -41,6 +43,16 @@ export function buildMinimalRfc822(args: ToolArguments, draftId: string): string
   const headers = [...letterHeaders(args, draftId), 'Content-Type: text/plain; charset=utf-8'];
   if (travelsAsItIs(body)) return written(headers, body);
   return written([...headers, 'Content-Transfer-Encoding: base64'], `${base64Lines(body)}\r\n`);
+}
+
+/**
+ * A message that the agent has written itself, under the one name by which the composer knows the draft. By any other it would
+ * go on with a copy, and by that of another draft it would take its place.
+ */
+export function namedAsDraft(rfc822: string, draftId: string): string {
+  const end = /(?<![^\n])\r?\n/.exec(rfc822)?.index ?? rfc822.length;
+  const headers = rfc822.slice(0, end).replace(/(?<![^\n])message-id[ \t]*:.*(?:\r?\n[ \t].*)*(?:\r?\n|$)/gi, '');
+  return `Message-ID: ${draftMessageId(draftId)}\r\n${headers}${rfc822.slice(end)}`;
 }
 
 export function buildAgentDraft(
@@ -113,7 +125,8 @@ const written = (headers: readonly string[], body: string) => `${headers.join('\
 const base64Lines = (text: string) => inLines(Buffer.from(text).toString('base64'));
 
 /** Some servers refuse a message with other line ends, and none takes a longer line. */
-const travelsAsItIs = (body: string) => /^(?:[\t -~]|\r\n)*$/.test(body) && !/[^\n]{998}/.test(body);
+const travelsAsItIs = (body: string) =>
+  !/[^\t\r\n -~]|\r(?!\n)|(?<!\r)\n/.test(body) && body.split('\r\n').every(({ length }) => length <= 998);
 
 function letterHeaders(args: ToolArguments, draftId: string): string[] {
   const { to, cc, subject, in_reply_to, references } = args;
@@ -121,7 +134,7 @@ function letterHeaders(args: ToolArguments, draftId: string): string[] {
   const fields: [name: string, value: string][] = [
     ['MIME-Version', '1.0'],
     ['Date', new Date().toUTCString()],
-    ['Message-ID', `<${draftId}@tavren-draft>`],
+    ['Message-ID', draftMessageId(draftId)],
     ['From', addressList(senderOf(args))],
     ['To', addressList(to)],
     ['Cc', addressList(cc)],

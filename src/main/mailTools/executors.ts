@@ -21,9 +21,11 @@ import { ReaderBackedMailStore } from './readerStore.ts';
 export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'invitesGuests' | 'showBox'> {
   engine: Pick<EngineCommandPort, 'nextRequestId' | 'sendCommand'>;
   reader: Pick<MailReader, 'searchMail' | 'store'>;
-  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent'>;
+  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent' | 'wasHandedOver'>;
   sending: Sending['forAgents'];
   settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
+  /** Tells the windows that the settings are others now. */
+  broadcastSettingsChanged(): void;
   /** How far agents may go, as it is stored; undefined where the settings can't be read. */
   storedAutonomy(): unknown;
   cloudFiles: Pick<CloudFiles, 'fetchPlatformAttachmentContent'>;
@@ -58,10 +60,12 @@ export function createExecutors(ports: ExecutorPorts) {
     automated: true,
     isDraftLocked: letters.isLeaving,
     isDraftTaken: letters.isTakenFromAgent,
+    wasHandedOver: letters.wasHandedOver,
     resolveSignature: (accountId, fromAddress) =>
       resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
     saveSignature(accountId, html) {
       settings.setAccountSignature(accountId, { html });
+      ports.broadcastSettingsChanged();
       return resolveSignatureWithScope(settings.resolveSignatures(), { accountId });
     },
     sendConfirmedDraft,

@@ -7,6 +7,7 @@ import { MAX_PAGE } from '../../data/readerPort.ts';
 import { beginningOf } from '../../data/search/searchQuery.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { createPace } from '../pace.ts';
 import { oncePerThread, searchServerOneAccount, type ServerSearchDeps } from './providerSearch.ts';
 import { reciprocalRankFusion } from './reciprocalRankFusion.ts';
 import { matchKind, serverHeaderToHit, toHit, type MailSearchHit } from './searchHit.ts';
@@ -43,6 +44,7 @@ export const MAIL_SEARCH_MAX_LIMIT = 100;
 const LEXICAL_OVERSAMPLE = 4;
 /** Without vectors, meaning is looked for among the newest conversations, and among what the words have found. */
 const SEMANTIC_CANDIDATE_LIMIT = MAX_PAGE;
+const LONGEST_TURN_MS = 4;
 
 const localSearchWarning = (accountId: AccountId) =>
   `local search failed for ${accountId}: mail that matches may be missing here`;
@@ -119,11 +121,13 @@ async function searchHere(
 
   const [byWords, byMeaning] = [new Set(lexical), new Set(semantic?.ids)];
   const hits: MailSearchHit[] = [];
+  const pace = createPace(LONGEST_TURN_MS);
   for (const { id, score } of reciprocalRankFusion([[...byWords], [...byMeaning]])) {
     if (hits.length >= limit) break;
     const header = headers.get(id) ?? (await reader.getThreadHeader({ accountId, threadId: id }));
     const match = matchKind(byWords.has(id), byMeaning.has(id));
     if (header) hits.push(toHit(header, score, match, semantic?.usedEmbeddings ?? false));
+    if (pace.isSpent()) await pace.rest();
   }
   if (hits.length > 0 || (lexical && semantic)) return { hits };
   return { hits, localWarning: localSearchWarning(accountId) };

@@ -10,11 +10,18 @@ import {
   embeddingCoverage,
   ensureEmbeddingsIndexed,
 } from '../embedding/embeddingIndexer.ts';
-import { type Embedder, type EmbeddingVectorStore, NEWEST, type StoredEmbedding } from '../embedding/types.ts';
+import {
+  type Conversation,
+  type Embedder,
+  type EmbeddingVectorStore,
+  NEWEST,
+  type StoredEmbedding,
+} from '../embedding/types.ts';
 import { rankByDenseCosine } from '../embedding/vectorMath.ts';
 import { createVectorPace } from '../embedding/vectorPace.ts';
+import { createPace } from '../pace.ts';
 import { raceWithTimeout } from './providerSearch.ts';
-import type { Ranked } from './reciprocalRankFusion.ts';
+import { bestFirst, type Ranked } from './reciprocalRankFusion.ts';
 import { rankByTfIdfCosine } from './tfIdf.ts';
 
 export interface SemanticLaneDeps {
@@ -25,6 +32,8 @@ export interface SemanticLaneDeps {
   /** Asked again at each step: once the user has turned the search by meaning off, nothing more is compared or stored. */
   isTurnedOn?(): boolean;
   semanticTimeoutMs?: number | undefined;
+  /** For how long vectors of older mail may be compared. */
+  comparisonMs?: number | undefined;
 }
 
 export interface SemanticRanking {
@@ -38,8 +47,9 @@ export interface SemanticRanking {
 const THREADS_AT_ONCE = 25;
 /** Whoever searches by meaning often looks for old mail. So much of it is compared, and for so long. */
 const MOST_THREADS = 20_000;
-const LONGEST_COMPARISON_MS = 300;
-const LISTED_AT_ONCE = 500;
+export const LONGEST_COMPARISON_MS = 300;
+/** Two turns may follow each other, and what they leave in memory is cleared away in a third. */
+const LONGEST_TURN_MS = 1;
 /** A model whose process gets no memory or no processor must not keep anybody from the words. */
 const SEMANTIC_TIMEOUT_MS = 4000;
 
@@ -83,43 +93,50 @@ async function rankByMeaning(lane: DenseLane, accountId: AccountId, query: strin
   const mayIndex = lane.lazyIndexOnSearch !== false && coverage < EMBEDDING_COVERAGE_LAZY_THRESHOLD;
   if (mayIndex && (await topUp(lane, accountId))) rows = await vectorsOf(lane, accountId, threadIds);
   if (rows.length === 0 || !wanted?.length) return undefined;
-  const nearest = rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows));
+  const nearest = await nearestOf(rows, wanted, limit);
   return withOlderMail(lane, accountId, wanted, nearest, new Set(threadIds), limit);
+}
+
+async function nearestOf(rows: readonly StoredEmbedding[], wanted: Float32Array, limit: number): Promise<Ranked[]> {
+  const pace = createPace(LONGEST_TURN_MS);
+  const threads = [...Map.groupBy(rows, ({ threadId }) => threadId).values()];
+  let nearest: Ranked[] = [];
+  for (let from = 0; from < threads.length; from += THREADS_AT_ONCE) {
+    const some = threads.slice(from, from + THREADS_AT_ONCE).flat();
+    nearest = withNearer(nearest, rankByDenseCosine(wanted, meanPoolThreadEmbeddings(some)), limit);
+    if (pace.isSpent()) await pace.rest();
+  }
+  return nearest;
+}
+
+function withNearer(nearest: Ranked[], others: Ranked[], limit: number): Ranked[] {
+  const lowest = nearest.length < limit ? 0 : nearest.at(-1)!.score;
+  const nearer = others.filter(({ score }) => score > lowest);
+  return nearer.length > 0 ? [...nearest, ...nearer].sort(bestFirst).slice(0, limit) : nearest;
 }
 
 /** Goes back in time from the newest conversation. Those that are known have been compared. */
 async function withOlderMail(
-  { store, embedder, isTurnedOn }: DenseLane,
+  { store, embedder, isTurnedOn, comparisonMs = LONGEST_COMPARISON_MS }: DenseLane,
   accountId: AccountId,
   wanted: Float32Array,
   ranked: Ranked[],
   known: ReadonlySet<string>,
   limit: number,
 ): Promise<Ranked[]> {
-  const pace = createVectorPace();
-  const endMs = performance.now() + LONGEST_COMPARISON_MS;
+  const pace = createPace(LONGEST_TURN_MS);
+  const endMs = performance.now() + comparisonMs;
   let nearest = ranked;
-  let last = NEWEST;
-  for (let listed = 0; listed < MOST_THREADS; listed += LISTED_AT_ONCE) {
-    const conversations = store.conversationsBefore?.(accountId, last, LISTED_AT_ONCE) ?? [];
-    const threadIds = conversations.map(({ thread_id }) => thread_id).filter((id) => !known.has(id));
-    for (let from = 0; from < threadIds.length; from += THREADS_AT_ONCE) {
-      const some = threadIds.slice(from, from + THREADS_AT_ONCE);
-      const rows = store.listForThreads(accountId, some, embedder.modelVersion);
-      nearest = nearestOf(nearest, rankByDenseCosine(wanted, meanPoolThreadEmbeddings(rows)), limit);
-      if (pace.isSpent()) await pace.rest();
-      if (performance.now() > endMs || isTurnedOn?.() === false) return nearest;
-    }
-    if (conversations.length < LISTED_AT_ONCE) break;
-    last = conversations.at(-1)!;
+  let last: Conversation | undefined = NEWEST;
+  for (let compared = 0; store.compareBefore && last && compared < MOST_THREADS; compared += THREADS_AT_ONCE) {
+    const next = store.compareBefore(accountId, embedder.modelVersion, wanted, last, THREADS_AT_ONCE);
+    const others = next.near.filter(({ id }) => !known.has(id));
+    nearest = withNearer(nearest, others, limit);
+    last = next.last;
+    if (pace.isSpent()) await pace.rest();
+    if (performance.now() > endMs || isTurnedOn?.() === false) break;
   }
   return nearest;
-}
-
-function nearestOf(some: Ranked[], others: Ranked[], limit: number): Ranked[] {
-  const isFull = some.length >= limit;
-  if (others.length === 0 || (isFull && others[0]!.score <= some[limit - 1]!.score)) return some;
-  return [...some, ...others].sort((one, other) => other.score - one.score).slice(0, limit);
 }
 
 async function vectorsOf(

@@ -66,6 +66,11 @@ export const createRoutesBroadcast = (windows: () => AppWindow[]) => (): void =>
   for (const { contents } of windows()) (contents as ContractPushes).send(IPC.accountRoutesChanged);
 };
 
+/** Tells every open window that somebody else than a page has changed the settings. */
+export const createSettingsBroadcast = (windows: () => AppWindow[]) => (): void => {
+  for (const { contents } of windows()) (contents as ContractPushes).send(IPC.settingsChanged);
+};
+
 export function registerSettingsChannels(
   channels: Channels,
   settings: SettingsStore,

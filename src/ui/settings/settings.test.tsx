@@ -20,6 +20,22 @@ afterEach(cleanup);
 
 const settle = () => act(async () => {});
 
+test('what somebody else has changed is shown, and no page writes the older setting back', async () => {
+  let stored = SETTINGS_DEFAULTS;
+  let tell = () => {};
+  const store = createSettingsStore(() => ({
+    getAll: async () => stored,
+    set: async (patch) => (stored = { ...stored, ...patch }),
+    onChanged: (listener) => ((tell = listener), () => {}),
+  }));
+  await store.load();
+  stored = { ...stored, syncFrequencySec: 60 };
+  tell();
+  await settle();
+  await store.update(({ syncFrequencySec }) => ({ syncFrequencySec, gmailShortcuts: true }));
+  assert.deepEqual([stored.syncFrequencySec, store.snapshot().settings.syncFrequencySec], [60, 60]);
+});
+
 test('all who show a setting show what is stored, and learn when a change was not', async () => {
   const asked: string[] = [];
   let refusal: Error | undefined;
