@@ -64,6 +64,7 @@ export function createExecutors(ports: ExecutorPorts) {
     isDraftLocked: letters.isLeaving,
     isDraftTaken: letters.isTakenFromAgent,
     wasHandedOver: letters.wasHandedOver,
+    addressOf: ports.describeAccount,
     resolveSignature: (accountId, fromAddress) =>
       resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
     saveSignature(accountId, html) {

@@ -8,7 +8,7 @@ import { foldersNamed, isLabelRemoved, NEVER_BATCH_ROLES, placeName, placeOf } f
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
-import { DEFERRED_P4 } from './toolClasses.ts';
+import { DEFERRED_P4, MESSAGE_TOOLS } from './toolClasses.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 const INSTEAD = 'mail_quarantine sets a message aside';
@@ -58,12 +58,17 @@ export async function obstacleTo(
   if (DEFERRED_P4.has(tool)) return undefined;
   const accountId = resolveScopedAccountId(args);
   if (!accountId) return nothingDone(tool, 'account_id required');
-  if (tool === 'settings_set') {
-    const read = readSettingsPatch(args);
-    return read.ok ? undefined : failed(read.error);
+  // A draft for one of those can be written on and sent by the user.
+  const isForUser = tool === 'settings_set' || tool === 'mail_compose_draft';
+  if (!isForUser && isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
+  if (!MESSAGE_TOOLS.has(tool) && !(await isHere(accountId, store))) {
+    return nothingDone(tool, 'there is no such account on this computer');
   }
-  if (isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
   switch (tool) {
+    case 'settings_set': {
+      const read = readSettingsPatch(args);
+      return read.ok ? undefined : failed(read.error);
+    }
     case 'mail_move':
     case 'mail_label':
       return placeObstacle(tool, args, folders);
@@ -76,6 +81,12 @@ export async function obstacleTo(
     default:
       return undefined;
   }
+}
+
+/** What is kept for an account that isn't there, nobody ever finds. */
+async function isHere(accountId: AccountId, store: MailImapStore): Promise<boolean> {
+  const { accounts } = await store.listAccounts();
+  return !Array.isArray(accounts) || accounts.some((account) => fieldsOf(account)['account_id'] === accountId);
 }
 
 const folderOf = (args: ToolArguments, folders: readonly FolderTreeNode[]) => {
