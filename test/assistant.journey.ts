@@ -5,6 +5,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { callAgentPort } from '../src/main/agents/trialAgent.ts';
@@ -156,12 +157,14 @@ test('a letter of the assistant’s leaves as it is shown, once', async () => {
 });
 
 test('an agent on this computer sends what the assistant has composed, and nobody repeats a send of unknown outcome', async () => {
-  const access = await application.evaluate<{ ok: true; token: string; status: { listeningPort: number } }>(
-    'tavren.settings.agentAccess.enable()',
-  );
-  const { token, status } = access;
-  const call = (path: string, args: object) =>
-    callAgentPort(status.listeningPort, `POST /mail/${path}`, { token, body: { account_id: ACCOUNT, ...args } });
+  const { token } = await application.evaluate<{ token: string }>('tavren.settings.agentAccess.enable()');
+  const call = async (path: string, args: object) => {
+    // The usual one may be taken.
+    const port = await application.until<number>(
+      'tavren.settings.agentAccess.getStatus().then(({ listeningPort }) => listeningPort)',
+    );
+    return callAgentPort(port, `POST /mail/${path}`, { token, body: { account_id: ACCOUNT, ...args } });
+  };
   const send = (draft_id: string) => call('send_draft', { draft_id });
   const buoy = await compose('Buoy');
   const sent = send(buoy);
@@ -183,14 +186,11 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   onArrival = () => {};
   network.setOnline(true);
   assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
+  // The assistant hears the same, and the user is not asked again.
+  assert.match(String((await ask('mail_send_draft', { draft_id: anchor })).error), /send outcome unknown/);
+  assert.match(String((await ask('mail_compose_draft', { draft_id: anchor })).error), /may have left/);
   application.process.kill('SIGKILL');
   await open();
-  await until('the port is open again', () =>
-    send(anchor).then(
-      () => true,
-      () => false,
-    ),
-  );
   assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
   assert.equal(timesSent('Anchor'), 1);
   await application.untilShown('Drafts');
@@ -219,6 +219,49 @@ test('whoever writes on the assistant’s draft has it alone', async () => {
   ] as const) {
     assert.match(String((await ask(tool, { draft_id, ...more })).error), /written on it/);
   }
+
+  // A question comes only once they pause.
+  const asked = ask('mail_quarantine', { message_id: await messageOf('Ropes') });
+  for (let keys = 0; keys < 25; keys++) {
+    await application.act({ do: 'type', text: 'o' });
+    await sleep(100);
+  }
+  assert.equal(await application.act({ do: 'dialogText' }), null);
+  await application.untilAsked(/Message: Ropes/);
+  await answer('Cancel');
+  assert.equal((await asked).success, false);
+  assert.match(await application.evaluate(`document.activeElement.value`), /By hand o{25}/);
+});
+
+/** Another mail program writes on a draft, as such programs do: a new message, and the old one goes. */
+async function correctElsewhere(subject: string): Promise<void> {
+  const client = await connectImap(accountOn(server, NORA));
+  try {
+    await client.mailboxOpen('Drafts');
+    const before = await client.search({ subject }, { uid: true });
+    assert.ok(before && before.length === 1);
+    await client.append('Drafts', `From: ${NORA.email}\r\nSubject: ${subject}\r\n\r\nNew words\r\n`, ['\\Draft']);
+    await client.messageDelete(before, { uid: true });
+  } finally {
+    await client.logout();
+  }
+}
+
+test('what somebody corrects on the phone does not leave in the assistant’s old words, also after a yes', async () => {
+  const [early, late] = [await compose('Winch'), await compose('Capstan')];
+  await until('the server has both', async () => {
+    const drafts = await onServer('Drafts');
+    return drafts.includes('Winch') && drafts.includes('Capstan');
+  });
+  await correctElsewhere('Winch');
+  assert.match(String((await ask('mail_send_draft', { draft_id: early })).error), /no longer as it was composed/);
+
+  const asked = ask('mail_send_draft', { draft_id: late });
+  await application.untilAsked(/Subject: Capstan/);
+  await correctElsewhere('Capstan');
+  await answer('Send');
+  assert.match(String((await asked).error), /no longer as it was composed/);
+  assert.deepEqual([timesSent('Winch'), timesSent('Capstan')], [0, 0]);
 });
 
 test('an event is asked for as it will be, and the calendar has just that', async () => {

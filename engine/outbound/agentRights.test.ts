@@ -71,3 +71,37 @@ test('a second copy in the bin does not count as one that stays', async () => {
   assert.deepEqual(await byAgent(removeLabel(id, 'inbox')), { ok: false, error: AGENT_REFUSALS.no_bin });
   assert.deepEqual(await trial.onServer('Twice'), { INBOX: '', Papierkorb: '' });
 });
+
+const saved = (draft_id: string, text: string): MailTaskWire => ({
+  op: 'save_draft',
+  draft_id,
+  rfc822: `Message-ID: <${draft_id}@tavren-draft>\r\nSubject: ${draft_id}\r\n\r\n${text}\r\n`,
+});
+const touches: [name: string, now?: string][] = [
+  ['Deleted'],
+  ['Corrected', 'Message-ID: <phone@x.test>\r\nSubject: Corrected\r\n\r\nNew'],
+  ['Kept-name', 'Message-ID: <Kept-name@tavren-draft>\r\nSubject: Kept-name\r\n\r\nNew'],
+];
+test('an agent saves a draft again until somebody has touched it with another program', async () => {
+  await trial.begin();
+  const refused = { ok: false, error: AGENT_REFUSALS.draft_touched };
+  assert.deepEqual(await byAgent(saved('Nobody-s', 'Old')), refused, 'and none that is not there');
+  const names = ['Untouched', ...touches.map(([name]) => name)];
+  for (const name of names) assert.deepEqual(await trial.run(saved(name, 'Old')), done);
+  assert.deepEqual(await byAgent(saved('Untouched', 'Older')), done, 'also before the server has it');
+  const onServer = async (name: string) => 'Drafts' in (await trial.onServer(name));
+  await trial.engine.afterRests('the server has them', async () => {
+    return (await Promise.all(names.map(onServer))).every(Boolean);
+  });
+  for (const name of names) assert.deepEqual(await byAgent(saved(name, 'Old')), done);
+
+  await trial.inMailbox('Drafts', async () => {
+    for (const [subject, now] of touches) {
+      const before = (await trial.imap.search({ subject }, { uid: true })) || [];
+      if (now) await trial.imap.append('Drafts', now, ['\\Draft']);
+      await trial.imap.messageDelete(before.join(), { uid: true });
+    }
+  });
+  for (const [name] of touches) assert.deepEqual(await byAgent(saved(name, 'Old')), refused, name);
+  assert.deepEqual(await byAgent(saved('Untouched', 'Newer')), done);
+});

@@ -10,6 +10,7 @@ import { isBin } from '../store/wishes.ts';
 import type { MailStore } from '../types.ts';
 
 const ALLOWED: ReadonlySet<MailTaskOp> = new Set([
+  'save_draft',
   'set_unread',
   'set_starred',
   'archive',

@@ -7,7 +7,7 @@ import type { MailTaskOp } from '../../src/engine/tasks.ts';
 import { ServerFailure, type AccountSession, type Engine, type ServerCopy } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
 import { sha256Hex } from './digest.ts';
-import { findDraft, putDraft, removeDrafts, stampsOf, type DraftCopy } from './draftsFolder.ts';
+import { findDraft, putDraft, removeDrafts, stampsOf, versionsOnServer, type DraftCopy } from './draftsFolder.ts';
 import type { WaitingCopies } from './waitingCopies.ts';
 
 export interface StoredDraft {
@@ -282,6 +282,21 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       await show(accountId);
       const restMs = REST_MS + source.length / RESTING_BYTES_PER_MS;
       attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);
+    },
+
+    /** Whether the server has the draft as it came from here: another program may have changed it or thrown it away. */
+    async isUntouched(session: AccountSession, draftId: string): Promise<boolean> {
+      const accountId = session.config.account_id;
+      const draft = one.get(accountId, draftId);
+      if (!draft?.sha256) return false;
+      const known = copiesOf(draft);
+      const latest = known.at(-1);
+      // What the server never got, or has not told the number of, nobody can compare.
+      if (!latest || known.some(({ uid }) => uid <= 0)) return true;
+      const there = await versionsOnServer(session, { draftId, known });
+      // A version that is still arriving would pass for somebody else's.
+      const isForeign = (copy: ServerCopy) => !isAmong(known, copy) && !isArriving(accountId, draftId);
+      return isAmong(there, latest) && !there.some(isForeign) && one.get(accountId, draftId)?.sha256 === draft.sha256;
     },
 
     /** What was deleted, also elsewhere, leaves no text here. */

@@ -63,6 +63,23 @@ export async function findDraft(session: AccountSession, version: DraftVersion):
   }, path);
 }
 
+/** What the folder has now of the known versions, and what others have put there under the draft's name. */
+export async function versionsOnServer(
+  session: AccountSession,
+  { draftId, known }: Pick<DraftVersion, 'draftId' | 'known'>,
+): Promise<ServerCopy[]> {
+  const path = await session.pathOfRole('drafts');
+  return session.withImap(async (client) => {
+    await client.noop();
+    const uidValidity = generationOf(client);
+    const uids = known.filter((copy) => copy.path === path && copy.uidValidity === uidValidity).map(({ uid }) => uid);
+    const named = stampsOf(draftId).map((text) => ({ header: { 'message-id': text } }));
+    const or = uids.length > 0 ? [...named, { uid: toSequenceSet(uids) }] : named;
+    const found = await search(client, { or });
+    return found.map((uid) => ({ path, uidValidity, uid }));
+  }, path);
+}
+
 async function findVersion(client: ImapFlow, { draftId, sha256, known }: DraftVersion, isThere: boolean) {
   const stamped = await search(client, { or: stampsOf(draftId).map((text) => ({ header: { 'message-id': text } })) });
   const uidValidity = generationOf(client);

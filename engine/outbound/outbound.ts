@@ -10,8 +10,10 @@ import {
   type MailTaskWire,
   type MessageTask,
 } from '../../src/engine/tasks.ts';
+import { AGENT_REFUSALS } from '../../src/engine/failures.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { standaloneOf } from '../oauth/providers.ts';
+import { within } from '../server/imapClient.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID, type AccountSession, type Engine } from '../types.ts';
 import { refusalToAgent } from './agentRights.ts';
@@ -36,6 +38,8 @@ import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 
 /** How long a change to a folder waits for those to its messages. */
 const CHANGES_FIRST_MS = 10_000;
+/** How long an agent waits until its draft is compared with what the server has. */
+const LOOK_AT_DRAFTS_MS = 10_000;
 /** The whole engine has a second and a half to end. */
 const STOP_WITHIN_MS = 1000;
 
@@ -185,9 +189,29 @@ export function createOutbound(engine: Engine) {
     }
   }
 
-  async function saveDraft(accountId: string, task: MailTask<'save_draft'>): Promise<Verdict> {
+  /** An agent only saves again what nobody has touched since, on the phone neither. */
+  async function agentDraftRefusal(accountId: string, draftId: string): Promise<string | undefined> {
+    const session = engine.accounts.get(accountId);
+    if (!session) return 'offline: this account is not running';
+    const look = async () => {
+      // What was done to the draft here, and its latest version, are on the server first.
+      await changesTried(accountId);
+      await workOn(accountId);
+      return drafts.isUntouched(session, draftId);
+    };
+    try {
+      const isUntouched = await within(LOOK_AT_DRAFTS_MS, look(), session.config.imap.host);
+      return isUntouched ? undefined : AGENT_REFUSALS.draft_touched;
+    } catch (error) {
+      return textOf(error);
+    }
+  }
+
+  async function saveDraft(accountId: string, task: MailTask<'save_draft'>, isByAgent: boolean): Promise<Verdict> {
     const { draft_id: draftId, rfc822, from_identity } = task;
     if (!DRAFT_ID.test(draftId)) return refuse('refused: this cannot be the id of a draft');
+    const refusal = isByAgent ? await agentDraftRefusal(accountId, draftId) : undefined;
+    if (refusal !== undefined) return refuse(refusal);
     if (sending.isUnderWay(accountId, draftId)) return refuse(`refused: ${DRAFT_IS_BEING_SENT}`);
     if (schedules.holds(accountId, draftId)) return refuse(DRAFT_IS_SCHEDULED);
     const source = Buffer.from(String(rfc822), 'utf8');
@@ -221,7 +245,7 @@ export function createOutbound(engine: Engine) {
       }
       switch (task.op) {
         case 'save_draft':
-          return saveDraft(accountId, task);
+          return saveDraft(accountId, task, isByAgent);
         case 'discard_draft':
           return discardDraft(accountId, task.draft_id);
         case 'send_draft':

@@ -68,7 +68,10 @@ interface CommandFields {
   list_snoozed: { account_id: AccountId };
 
   execute_task: { account_id: AccountId; task: MailTaskWire };
-  /** The same for an agent, who may do less: nothing that deletes or hides mail. */
+  /**
+   * The same for an agent, who may do less: nothing that deletes or hides mail. A draft it only saves again, and not once
+   * somebody else has touched it.
+   */
   execute_automated_task: { account_id: AccountId; task: MailTaskWire };
   schedule_send: {
     account_id: AccountId;

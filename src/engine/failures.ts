@@ -178,6 +178,7 @@ export const AGENT_REFUSALS = {
   no_folder: 'not_found: there is no such folder',
   /** Without its name: an agent reads what is said here as the program's own words. */
   system_folder: 'refused: this is a system folder',
+  draft_touched: 'refused: somebody has changed this draft, sent it or thrown it away',
   not_empty: 'refused: an agent deletes only empty folders, and this one holds mail',
 } as const;
 

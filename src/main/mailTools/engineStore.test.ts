@@ -4,6 +4,7 @@ import { test } from 'vitest';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { ClientCommand, OutOfOffice } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { AGENT_REFUSALS } from '../../engine/failures.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import type { MailTaskWire } from '../../engine/tasks.ts';
 import type { SendAnswer } from '../../shared/sending/sendOutcome.ts';
@@ -195,10 +196,15 @@ test('the signature that letters get is the one that is read and set', async () 
 // -------------------------------------------------------------------------------------------- drafts
 
 test('a draft is sent as it was saved, and by nobody who has not composed it', async () => {
-  let isFull = false;
+  let [isFull, isTouched] = [false, false];
   const taken = new Set<unknown>();
   const { store, heard } = setUp(
-    { execute_task: () => (isFull ? { event: 'task_result', ok: false, error: 'quota exceeded' } : DONE) },
+    {
+      execute_automated_task: () => {
+        const error = isTouched ? AGENT_REFUSALS.draft_touched : isFull ? 'quota exceeded' : null;
+        return { ...DONE, ok: error === null, error };
+      },
+    },
     { automated: true, isDraftTaken: (_, draftId) => taken.has(draftId) },
   );
   const first = await store.composeDraft({ account_id: 'a', body_text: 'Hi', from_identity: 'me@x.example' });
@@ -212,7 +218,7 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
   const isOwned = async (args: ToolArguments) => (await store.loadOwnDraft(args))['ok'];
   assert.equal(await isOwned({ ...draft, account_id: 'b' }), false, 'it is a draft of one mailbox');
   assert.equal((await store.composeDraft({ account_id: 'a', draft_id: 'compose-1', body: 'x' }))['ok'], false);
-  assert.equal(heard.length, 1, 'nobody else’s draft is written over');
+  assert.equal(heard.length, 2, 'nobody else’s draft is written over');
 
   isFull = true;
   assert.deepEqual(await store.composeDraft({ ...draft, body: 'Longer' }), {
@@ -225,6 +231,11 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
   assert.equal((await store.composeDraft({ ...draft, rfc822: 'Subject: x\r\n\r\nMine' }))['ok'], true);
   const own = `Message-ID: <${String(draft.draft_id)}@tavren-draft>\r\nSubject: x\r\n\r\nMine`;
   assert.equal((await store.loadOwnDraft(draft))['rfc822'], own);
+
+  isTouched = true;
+  assert.match(String((await store.loadOwnDraft(draft))['error']), /no longer as it was composed/);
+  assert.equal((await store.composeDraft({ ...draft, body: 'Over theirs' }))['ok'], false);
+  isTouched = false;
 
   taken.add(draft.draft_id);
   assert.equal(await isOwned(draft), false, 'the old words must not leave once somebody has written on it');

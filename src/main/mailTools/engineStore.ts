@@ -9,6 +9,7 @@ import { type AccountSignature, normalizeAccountSignature, type SignatureScope }
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ClientCommand, Command, OutOfOffice, SettingsPatch } from '../../engine/commands.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
+import { AGENT_REFUSALS } from '../../engine/failures.ts';
 import type { FolderRole } from '../../engine/mail.ts';
 import { buildSaveDraftTask, type IntentPreviewToken, type MailTaskWire } from '../../engine/tasks.ts';
 import { parseAddressList } from '../../pim/addresses.ts';
@@ -37,6 +38,8 @@ export interface EngineMailImapStoreOptions {
   isDraftLocked?(accountId: AccountId, draftId: string): boolean;
   /** Whether a person has written on it since, or it was sent or thrown away. */
   isDraftTaken?(accountId: AccountId, draftId: string): boolean;
+  /** Whether a mail server may have got it; undefined when nobody can say. */
+  wasHandedOver?(accountId: AccountId, draftId: string): boolean | undefined;
   resolveSignature?(accountId: AccountId, fromAddress: string): AccountSignature & { scope: SignatureScope };
   /** Answers the signature that the mailbox has afterwards. */
   saveSignature?(accountId: AccountId, html: string): AccountSignature;
@@ -45,9 +48,11 @@ export interface EngineMailImapStoreOptions {
 
 type Unnumbered<Any> = Any extends unknown ? Omit<Any, 'request_id'> : never;
 type Failure = { ok: false; error: string };
-interface SavedDraft {
-  rfc822: string;
-  fromIdentity: string;
+interface OwnDraft {
+  /** Whether it was ever saved. From then on others may write on it, here and elsewhere. */
+  isInMailbox: boolean;
+  /** What its mailbox has of it; undefined while nobody knows. */
+  saved?: { rfc822: string; fromIdentity: string };
 }
 
 const MOST_MINTED_DRAFTS = 1000;
@@ -92,8 +97,8 @@ export class EngineMailImapStore implements MailImapStore {
   readonly #nextId: () => number;
   readonly #navigate: ((args: ToolArguments) => unknown) | undefined;
   readonly #options: EngineMailImapStoreOptions;
-  /** What was saved of the drafts that were composed here; undefined before a save has succeeded. */
-  readonly #drafts = new Map<string, SavedDraft | undefined>();
+  /** The drafts that were composed here. */
+  readonly #drafts = new Map<string, OwnDraft>();
 
   constructor(
     port: Pick<EngineCommandPort, 'sendCommand'>,
@@ -348,11 +353,14 @@ export class EngineMailImapStore implements MailImapStore {
         'draft_id is assigned by Tavren Mail: omit draft_id to create a new draft, or pass the draft_id a previous mail_compose_draft returned',
       );
     }
-    const { isDraftLocked, isDraftTaken } = this.#options;
+    const { isDraftLocked, isDraftTaken, wasHandedOver } = this.#options;
     if (isDraftLocked?.(account_id, draft_id)) {
       return { ...refuse(`draft '${draft_id}' is being sent with its confirmed content; save refused`), draft_id };
     }
     if (isDraftTaken?.(account_id, draft_id)) return { ...refuse(takenText(draft_id)), draft_id };
+    if (wasHandedOver?.(account_id, draft_id)) {
+      return { ...refuse(`draft '${draft_id}' ${MAY_BE_THERE}; save refused`), draft_id };
+    }
     const { rfc822: given, from_identity } = args;
     const built = typeof given === 'string' ? undefined : this.#build(args, account_id, draft_id);
     if (built?.ok === false) return { ...built, draft_id };
@@ -360,13 +368,17 @@ export class EngineMailImapStore implements MailImapStore {
     const fromIdentity = textOr('', from_identity);
 
     const key = draftLockKey(account_id, draft_id);
-    this.#drafts.set(key, undefined);
-    // A draft hides and deletes nothing, so agents save it as everybody does.
+    const isInMailbox = this.#drafts.get(key)?.isInMailbox === true;
+    this.#drafts.set(key, { isInMailbox });
     const task = buildSaveDraftTask(draft_id, rfc822, fromIdentity);
-    const answer = await this.#ask({ command: 'execute_task', account_id, task });
+    // A new draft hides and deletes nothing, so agents save it as everybody does.
+    const command = isInMailbox
+      ? this.#mutation(account_id, task)
+      : ({ command: 'execute_task', account_id, task } as const);
+    const answer = await this.#ask(command);
     if (answer.event !== 'task_result') return refuse(unexpected(answer));
     const { ok, error } = answer;
-    if (ok && this.#drafts.has(key)) this.#drafts.set(key, { rfc822, fromIdentity });
+    if (ok && this.#drafts.has(key)) this.#drafts.set(key, { isInMailbox: true, saved: { rfc822, fromIdentity } });
     return { ok, draft_id, ...(error && { error }), ...(ok && built && { rendered: built.rendered }) };
   }
 
@@ -378,7 +390,7 @@ export class EngineMailImapStore implements MailImapStore {
     const draftId = `tavren-draft-${randomUUID()}`;
     const [oldest] = this.#drafts.keys();
     if (oldest !== undefined && this.#drafts.size >= MOST_MINTED_DRAFTS) this.#drafts.delete(oldest);
-    this.#drafts.set(draftLockKey(accountId, draftId), undefined);
+    this.#drafts.set(draftLockKey(accountId, draftId), { isInMailbox: false });
     return draftId;
   }
 
@@ -391,16 +403,29 @@ export class EngineMailImapStore implements MailImapStore {
     return buildAgentDraft(args, draftId, signature, state);
   }
 
-  /** What the user is shown before it is sent: the very text that was saved. */
+  /**
+   * What the user is shown before it is sent: the very text that was saved. Saving it once more finds out whether it is still
+   * the mailbox's: the engine refuses that to an agent once somebody has touched the draft, on the phone too.
+   */
   async loadOwnDraft(args: ToolArguments): Promise<ToolAnswer> {
     const account_id = resolveScopedAccountId(args);
     if (!account_id) return refuse(NO_ACCOUNT);
     const draft_id = textOr('', args['draft_id']);
     if (!draft_id) return refuse('draft_id required');
-    const saved = this.#drafts.get(draftLockKey(account_id, draft_id));
+    const saved = this.#drafts.get(draftLockKey(account_id, draft_id))?.saved;
     if (!saved) return refuse(notOwned);
-    if (this.#options.isDraftTaken?.(account_id, draft_id)) return refuse(takenText(draft_id));
-    return { ok: true, account_id, draft_id, rfc822: saved.rfc822, from_identity: saved.fromIdentity };
+    const { rfc822, fromIdentity } = saved;
+    const isTaken = () => this.#options.isDraftTaken?.(account_id, draft_id) === true;
+    if (isTaken()) return refuse(takenText(draft_id));
+    // Nobody is asked for what the engine will never do.
+    if (this.#options.wasHandedOver?.(account_id, draft_id)) {
+      return refuse(`send outcome unknown — draft '${draft_id}' ${MAY_BE_THERE}; it is not sent again`);
+    }
+    const task = buildSaveDraftTask(draft_id, rfc822, fromIdentity);
+    const { ok, error } = taskAnswer(await this.#tryTo(this.#mutation(account_id, task)));
+    if (isTaken() || error === AGENT_REFUSALS.draft_touched) return refuse(takenText(draft_id));
+    if (!ok) return refuse(error ?? 'the draft could not be compared with the mailbox');
+    return { ok: true, account_id, draft_id, rfc822, from_identity: fromIdentity };
   }
 
   async sendDraft(args: ToolArguments): Promise<ToolAnswer> {
@@ -533,6 +558,8 @@ export class EngineMailImapStore implements MailImapStore {
 }
 
 const messageIdOf = ({ message_id }: ToolArguments) => textOr('', message_id);
+
+const MAY_BE_THERE = 'may have left in an earlier try, and a person has to look';
 
 const takenText = (draftId: string) =>
   `draft '${draftId}' is no longer as it was composed: the user has written on it, or it was sent or discarded`;

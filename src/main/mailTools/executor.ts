@@ -305,12 +305,15 @@ export class MailToolExecutor implements MailToolRunner {
   /** What leaves is what the store has saved. Whatever else the agent names says nothing. */
   async #sendOwnDraft(call: Call): Promise<ToolAnswer> {
     const { tool, args } = call;
-    const draft = await this.#store.loadOwnDraft?.(args);
-    if (draft?.['ok'] !== true)
-      return failed(`${tool}: ${failureText(draft?.['error'], 'not available on this mailbox')}`);
-    const { account_id, draft_id, from_identity, rfc822 } = draft as Record<string, string>;
-    const letter = { accountId: account_id!, draftId: draft_id!, fromIdentity: from_identity!, rfc822: rfc822! };
-    return this.#confirmAndSend(call, letter, {});
+    const load = async (): Promise<({ ok: true } & Letter) | Failed> => {
+      const draft = await this.#store.loadOwnDraft?.(args);
+      if (draft?.['ok'] !== true)
+        return failed(`${tool}: ${failureText(draft?.['error'], 'not available on this mailbox')}`);
+      const { account_id, draft_id, from_identity, rfc822 } = draft as Record<string, string>;
+      return { ok: true, accountId: account_id!, draftId: draft_id!, fromIdentity: from_identity!, rfc822: rfc822! };
+    };
+    const letter = await load();
+    return letter.ok ? this.#confirmAndSend(call, letter, {}, load) : letter;
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
@@ -321,7 +324,13 @@ export class MailToolExecutor implements MailToolRunner {
     return this.#confirmAndSend(call, letter, { response: args['response'], partstat });
   }
 
-  async #confirmAndSend(call: Call, letter: Letter, extra: ToolAnswer): Promise<ToolAnswer> {
+  /** `look` finds out whether the letter may still leave: its draft lies in the mailbox while the question is open. */
+  async #confirmAndSend(
+    call: Call,
+    letter: Letter,
+    extra: ToolAnswer,
+    look?: () => Promise<{ ok: true } | Failed>,
+  ): Promise<ToolAnswer> {
     const { tool, deadline, signal } = call;
     const { accountId, draftId, fromIdentity, rfc822 } = letter;
     if (!this.#questions.confirmSend) return failed(`${tool}: send confirmation is unavailable — nothing was sent`);
@@ -332,6 +341,8 @@ export class MailToolExecutor implements MailToolRunner {
     const token = await this.#questions.confirmSend(question);
     if (!token) return undecided(tool);
     const envelope = await buildSendEnvelope(rfc822);
+    const obstacle = await look?.();
+    if (obstacle?.ok === false) return obstacle;
     const refusal = await this.#lateRefusal(call, 'nothing was sent');
     if (refusal) return refusal;
     const order = { account_id: accountId, draft_id: draftId, operation_id: draftId, intent: token };

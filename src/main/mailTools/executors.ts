@@ -18,10 +18,13 @@ import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions
 import type { MailKillSwitch } from './mailTool.ts';
 import { ReaderBackedMailStore } from './readerStore.ts';
 
-export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'invitesGuests' | 'showBox'> {
+export interface ExecutorPorts extends Pick<
+  AgentQuestionsPorts,
+  'describeAccount' | 'invitesGuests' | 'showBox' | 'untilPause'
+> {
   engine: Pick<EngineCommandPort, 'nextRequestId' | 'sendCommand'>;
   reader: Pick<MailReader, 'searchMail' | 'store'>;
-  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent'>;
+  letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent' | 'wasHandedOver'>;
   sending: Sending['forAgents'];
   settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
   /** Tells the windows that the settings are others now. */
@@ -60,6 +63,7 @@ export function createExecutors(ports: ExecutorPorts) {
     automated: true,
     isDraftLocked: letters.isLeaving,
     isDraftTaken: letters.isTakenFromAgent,
+    wasHandedOver: letters.wasHandedOver,
     resolveSignature: (accountId, fromAddress) =>
       resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
     saveSignature(accountId, html) {

@@ -15,7 +15,7 @@ import {
 import { searchHitDedupeKey } from './providerSearch.ts';
 import { reciprocalRankFusion } from './reciprocalRankFusion.ts';
 import type { MailSearchHit } from './searchHit.ts';
-import type { SemanticLaneDeps } from './semanticLane.ts';
+import { LONGEST_COMPARISON_MS, type SemanticLaneDeps } from './semanticLane.ts';
 
 export interface MailSearchDeps extends AccountSearchDeps {
   listAccountIds(): Promise<AccountId[]>;
@@ -96,9 +96,11 @@ async function searchAllAccounts(deps: MailSearchDeps, query: string, limit: num
   const hits = new Map<string, MailSearchHit>();
   let failed = 0;
   let unread: string | undefined;
-  for (const accountId of await accountsToSearch(deps, warnings)) {
+  const accountIds = await accountsToSearch(deps, warnings);
+  const shared = { ...deps, comparisonMs: LONGEST_COMPARISON_MS / accountIds.size };
+  for (const accountId of accountIds) {
     try {
-      const found = await searchOneAccountDetailed(deps, accountId, query, limit);
+      const found = await searchOneAccountDetailed(shared, accountId, query, limit);
       warnings.push(...warningsOf(found));
       unread ??= found.localWarning;
       const ranking = found.hits.map((hit) => [searchHitDedupeKey(hit.account_id, hit.thread_id), hit] as const);

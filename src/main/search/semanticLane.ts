@@ -32,6 +32,8 @@ export interface SemanticLaneDeps {
   /** Asked again at each step: once the user has turned the search by meaning off, nothing more is compared or stored. */
   isTurnedOn?(): boolean;
   semanticTimeoutMs?: number | undefined;
+  /** For how long vectors of older mail may be compared. */
+  comparisonMs?: number | undefined;
 }
 
 export interface SemanticRanking {
@@ -45,7 +47,7 @@ export interface SemanticRanking {
 const THREADS_AT_ONCE = 25;
 /** Whoever searches by meaning often looks for old mail. So much of it is compared, and for so long. */
 const MOST_THREADS = 20_000;
-const LONGEST_COMPARISON_MS = 300;
+export const LONGEST_COMPARISON_MS = 300;
 /** Two turns may follow each other, and what they leave in memory is cleared away in a third. */
 const LONGEST_TURN_MS = 1;
 /** A model whose process gets no memory or no processor must not keep anybody from the words. */
@@ -115,7 +117,7 @@ function withNearer(nearest: Ranked[], others: Ranked[], limit: number): Ranked[
 
 /** Goes back in time from the newest conversation. Those that are known have been compared. */
 async function withOlderMail(
-  { store, embedder, isTurnedOn }: DenseLane,
+  { store, embedder, isTurnedOn, comparisonMs = LONGEST_COMPARISON_MS }: DenseLane,
   accountId: AccountId,
   wanted: Float32Array,
   ranked: Ranked[],
@@ -123,7 +125,7 @@ async function withOlderMail(
   limit: number,
 ): Promise<Ranked[]> {
   const pace = createPace(LONGEST_TURN_MS);
-  const endMs = performance.now() + LONGEST_COMPARISON_MS;
+  const endMs = performance.now() + comparisonMs;
   let nearest = ranked;
   let last: Conversation | undefined = NEWEST;
   for (let compared = 0; store.compareBefore && last && compared < MOST_THREADS; compared += THREADS_AT_ONCE) {
