@@ -57,7 +57,7 @@ const record = (members: Record<string, Check>): Check => {
 const stamp = { id: isNonEmptyText, at: isNumber };
 const isDigestOfFile = record({ sizeBytes: isSize, sha256: isSha256 });
 
-/** By their kind. Schemas would take three times as long for a full log, and somebody waits for it. */
+/** By their kind. Schemas would take twice as long for a full log, and somebody waits for it. */
 const ROWS = new Map<unknown, Check>([
   [
     undefined,
