@@ -92,7 +92,6 @@ import { appPageUrl } from './window/appPage.ts';
 import { createComposerWindows, registerComposerPopoutIpc } from './window/composerWindow.ts';
 import { createEnginePushes } from './window/enginePushes.ts';
 import { createExternalLinks, registerExternalLinkChannels } from './window/externalLinks.ts';
-import { untilInputPauses } from './window/inputPause.ts';
 import { createMainWindow } from './window/mainWindow.ts';
 import { isAppDocumentUrl, resolveRendererEntry } from './window/rendererEntry.ts';
 import type { RendererEntry, RendererEntryFacts } from './window/rendererEntry.ts';
@@ -560,7 +559,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     describeAccount,
     invitesGuests: calendars.invitesGuests,
     showBox,
-    untilPause: (signal) => untilInputPauses(desktop.windows(), signal),
+    untilPause: desktop.dialogs.untilPause,
   });
   const composerWindows = createComposerWindows({
     desktop,
