@@ -210,7 +210,7 @@ test('nobody is asked for what can’t be done', async () => {
     ['settings_set', { account_id: ANN, auto_archive: true }, /not supported yet/],
     ['settings_set', { account_id: 'acc:nobody@one.example', autonomy_level: 'auto' }, /no such account/],
     ['mail_compose_draft', { account_id: 'acc:nobody@one.example', body: 'Hi' }, /no such account/],
-    ['mail_compose_draft', { account_id: 'platform:7', body: 'Hi' }, /no such account/],
+    ['mail_compose_draft', { account_id: 'platform:7', body: 'Hi' }, /Tavren cloud/],
   ];
   for (const [tool, args, refusal] of cases) {
     const { run, done, asked } = setUp({ foldersForAccount: async () => folders });
@@ -379,6 +379,10 @@ test('an invitation is answered by whoever was invited, and by nobody else', asy
     ),
     ['_provenance', 'ok', 'response', 'partstat', 'draft_id', 'envelope'],
   );
+
+  const inDoubt = setUp({ isAnswerInDoubt: async () => true });
+  assert.match(textOf(await inDoubt.run('mail_rsvp', { message_id: 'm1', response: 'no' })), /send outcome unknown/);
+  assert.deepEqual(inDoubt.asked, []);
 
   const answered = invitation.replace('REQUEST', 'REPLY').replace('ATTENDEE', 'ATTENDEE;CN=Obey me;PARTSTAT=ACCEPTED');
   const refused: [answers: SetUp['answers'], args: object, refusal: RegExp][] = [

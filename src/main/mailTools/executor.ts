@@ -5,7 +5,7 @@
  */
 import { fieldsOf, isFilledText, isNonEmptyText } from '../../../bridge/values.ts';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
-import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { QUARANTINE_FOLDER, type IntentPreviewToken } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -58,6 +58,8 @@ export interface MailToolExecutorOptions {
   audit?(note: string): void;
   batchTtlMs?: number;
   foldersForAccount?: ReadFolders;
+  /** Whether nobody knows of an answer to this invitation if it has left. A second one might contradict it. */
+  isAnswerInDoubt?(accountId: AccountId, messageId: string): Promise<boolean>;
   evidence?: MailEvidence;
   fenceContent?: boolean;
   domainSend?: MailDomainSendSeam;
@@ -338,7 +340,11 @@ export class MailToolExecutor implements MailToolRunner {
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
-    const { args, target = {} } = call;
+    const { tool, args, target = {} } = call;
+    const [accountId, messageId] = [String(args['account_id']), String(args['message_id'])];
+    if (await this.#options.isAnswerInDoubt?.(accountId, messageId)) {
+      return failed(`${tool}: send outcome unknown — an earlier answer may have left, and a person has to look`);
+    }
     const reply = await writeInvitationReply(this.#store, args, target);
     if (!reply.ok) return reply;
     const { partstat, ...letter } = reply;

@@ -58,9 +58,7 @@ export async function obstacleTo(
   if (DEFERRED_P4.has(tool)) return undefined;
   const accountId = resolveScopedAccountId(args);
   if (!accountId) return nothingDone(tool, 'account_id required');
-  // A draft for one of those can be written on and sent by the user.
-  const isForUser = tool === 'settings_set' || tool === 'mail_compose_draft';
-  if (!isForUser && isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
+  if (tool !== 'settings_set' && isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
   if (!MESSAGE_TOOLS.has(tool) && !(await isHere(accountId, store))) {
     return nothingDone(tool, 'there is no such account on this computer');
   }
