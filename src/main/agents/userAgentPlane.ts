@@ -111,11 +111,6 @@ export class UserAgentPlane {
     return this.#server !== null;
   }
 
-  /** Also after the end: what was begun is still written into the journals. */
-  get isBusy(): boolean {
-    return this.#running.size > 0;
-  }
-
   routes = () => AGENT_ROUTES;
 
   /** The oldest first. */

@@ -54,6 +54,8 @@ export interface MailToolExecutorOptions {
   fenceContent?: boolean;
   domainSend?: MailDomainSendSeam;
   attachmentOutputMaxChars?: number;
+  /** Writes down what a request does, and keeps it from running where that can't be. */
+  record?(request: MailToolRequest, run: () => Promise<MailToolResult>): Promise<MailToolResult>;
 }
 
 interface Call {
@@ -105,7 +107,7 @@ export class MailToolExecutor implements MailToolRunner {
 
   async execute(request: MailToolRequest): Promise<MailToolResult> {
     if (this.#isKilled()) return failureOf(request, failed('surfaces kill-switch active'));
-    return this.#once(request, async () => {
+    const run = async () => {
       const { fenceContent = true, attachmentOutputMaxChars: fileMaxChars = TOOL_OUTPUT_MAX_CHARS } = this.#options;
       const rules = { isFenced: fenceContent, fileMaxChars, audit: (note: string) => this.#audit(note) };
       try {
@@ -113,7 +115,9 @@ export class MailToolExecutor implements MailToolRunner {
       } catch (error) {
         return failureOf(request, failed(failureText(error, `${request.tool}: failed`)));
       }
-    });
+    };
+    const { record } = this.#options;
+    return this.#once(request, () => (record ? record(request, run) : run()));
   }
 
   #audit(note: string): void {

@@ -33,6 +33,8 @@ export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccoun
   /** Read where a call names no account. */
   defaultAccountId(): AccountId | undefined;
   killSwitch: MailKillSwitch;
+  /** Keeps what the assistant does. The port for agents does that for those. */
+  recordAssistant: NonNullable<MailToolExecutorOptions['record']>;
 }
 
 /** Any file that a mailbox takes fits in, in Base64. */
@@ -95,7 +97,10 @@ export function createExecutors(ports: ExecutorPorts) {
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
     foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
   };
-  const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, options);
+  const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, {
+    ...options,
+    record: ports.recordAssistant,
+  });
   const attachmentOutputMaxChars = LOCAL_ATTACHMENT_CHARS;
   return {
     assistant,
