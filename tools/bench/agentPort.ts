@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { Agent, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentTokenResult } from '../../bridge/agentAccess.ts';
 import { Application } from '../application.ts';
 import { buildApplication } from '../build.ts';
@@ -10,6 +11,8 @@ import { figure, type Figure } from './figure.ts';
 
 const CONNECTIONS = 50;
 const LASTING_MS = 10_000;
+/** What a start leaves for later is done by then, and is not measured here. */
+const START_MS = 10_000;
 
 export async function benchAgentPort(): Promise<Figure[]> {
   await buildApplication({ isPackaged: false });
@@ -20,6 +23,7 @@ export async function benchAgentPort(): Promise<Figure[]> {
     const enabled = await application.evaluate<AgentTokenResult>('tavren.settings.agentAccess.enable()');
     if (!enabled.ok) throw new Error(enabled.error);
     const port = enabled.status.listeningPort ?? 0;
+    await sleep(START_MS);
     await application.act({ do: 'longestBlock' });
     const endsAt = performance.now() + LASTING_MS;
     await Promise.all(Array.from({ length: CONNECTIONS }, (_, index) => callUntil(endsAt, port, index)));

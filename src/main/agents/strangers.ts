@@ -3,6 +3,8 @@
  * their answers, and leave one row a minute in the log. Calls with a token are never slowed.
  */
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
 /** So many in a row are slowed. */
 export const AGENT_AUTH_BACKOFF_AFTER = 5;
 /** So many are slowed even with valid calls in between. */
@@ -19,8 +21,8 @@ export interface StrangersPorts {
 export interface Stranger {
   /** What the log gets: a row of its own, one for all of the last minute, or nothing. */
   row: 'own' | 'backoff' | 'none';
-  /** The answer waits for it. */
-  wait: Promise<unknown> | null;
+  /** Its row and its answer wait for that. One row at a time goes to the disk, and others are answered in between. */
+  turn: Promise<unknown>;
 }
 
 export type Strangers = ReturnType<typeof createStrangers>;
@@ -42,11 +44,11 @@ export function createStrangers({ now, delay }: StrangersPorts) {
       inARow += 1;
 
       const isSlowed = inARow >= AGENT_AUTH_BACKOFF_AFTER || recent >= MOST_AT_ONCE;
-      if (isSlowed) line = line.then(() => delay(BACKOFF_MS));
-      if (!isSlowed && recent < AGENT_AUTH_BACKOFF_AFTER) return { row: 'own', wait: null };
+      line = line.then(() => (isSlowed ? delay(BACKOFF_MS) : nextTurn()));
+      if (!isSlowed && recent < AGENT_AUTH_BACKOFF_AFTER) return { row: 'own', turn: line };
       const isRowDue = rowAt === null || Math.abs(at - rowAt) >= MINUTE_MS;
       if (isRowDue) rowAt = at;
-      return { row: isRowDue ? 'backoff' : 'none', wait: isSlowed ? line : null };
+      return { row: isRowDue ? 'backoff' : 'none', turn: line };
     },
     /** A call had a valid token. */
     greet(): void {

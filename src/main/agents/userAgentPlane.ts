@@ -210,9 +210,9 @@ export class UserAgentPlane {
   }
 
   async #turnAway(call: Call, answer: Answer, response: ServerResponse): Promise<void> {
-    const { row, wait: slowed } = this.#strangers.meet();
+    const { row, turn } = this.#strangers.meet();
+    await turn;
     if (row !== 'none') this.#record(call, row === 'own' ? answer.outcome : 'auth_backoff', answer.status);
-    if (slowed) await slowed;
     respond(response, answer.status, answer.error, answer.message);
   }
 
