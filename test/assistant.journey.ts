@@ -171,6 +171,8 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   assert.equal(timesSent('Buoy'), 1);
   const log = await application.evaluate<{ entries: object[] }>('tavren.settings.agentAccess.getAuditLog({})');
   assert.match(JSON.stringify(log.entries), /"kind":"envelope".*"recipients":1/);
+  const isAssistant = (entry: object) => 'scope' in entry && entry.scope === 'assistant';
+  assert.match(JSON.stringify(log.entries.filter(isAssistant)), /"mail_archive".*"mail_send_draft".*"outcome":"ok"/);
   const timeline = await call('timeline', { message_id: await messageOf('Buoy', 'sent') });
   assert.match(String(timeline.body['output']), /"receipts":\[\{"outcome":"started",.*\{"outcome":"sent",/);
 

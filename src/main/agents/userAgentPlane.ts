@@ -188,7 +188,7 @@ export class UserAgentPlane {
       else await this.#answer(request, call, response, ending.signal);
     } catch (error) {
       this.#log(`user-agent plane handler error: ${failureText(error, 'unknown')}`);
-      if (!response.headersSent) this.#end(call, refusal(500, 'internal', 'internal error'), response);
+      if (!response.headersSent) await this.#end(call, refusal(500, 'internal', 'internal error'), response);
     } finally {
       this.#running.delete(ending);
     }
@@ -213,18 +213,18 @@ export class UserAgentPlane {
     const { row, turn } = this.#strangers.meet();
     await turn;
     if (row !== 'none') this.#record(call, row === 'own' ? answer.outcome : 'auth_backoff', answer.status);
-    respond(response, answer.status, answer.error, answer.message);
+    await respond(response, answer.status, answer.error, answer.message);
   }
 
   async #answer(request: IncomingMessage, call: Call, response: ServerResponse, signal: AbortSignal): Promise<void> {
     const answer = await this.#answerTo(request, call, signal);
     // Whatever it says was meant for a token that is worth nothing any more.
-    this.#end(call, signal.aborted ? UNAUTHORIZED : answer, response);
+    await this.#end(call, signal.aborted ? UNAUTHORIZED : answer, response);
   }
 
-  #end(call: Call, { status, outcome, error, message, body }: Answer, response: ServerResponse): void {
+  #end(call: Call, { status, outcome, error, message, body }: Answer, response: ServerResponse): Promise<void> {
     this.#record(call, outcome, status);
-    respond(response, status, error, message, body);
+    return respond(response, status, error, message, body);
   }
 
   async #answerTo(request: IncomingMessage, call: Call, signal: AbortSignal): Promise<Answer> {

@@ -504,7 +504,7 @@ export class EngineMailImapStore implements MailImapStore {
       mime_mismatch: answer.mime_mismatch === true,
       size_bytes: bytes.length,
       sha256,
-      data_base64: answer.base64_bytes ? Buffer.from(answer.base64_bytes).toString('latin1') : answer.data_base64,
+      data_base64: answer.base64_bytes ? textOfBytes(answer.base64_bytes) : answer.data_base64,
     };
   }
 
@@ -572,6 +572,10 @@ function taskAnswer(answer: EngineEvent | Error): { ok: boolean; error?: string 
 /** The engine refuses any command in the same words as a task. */
 const failureIn = (answer: EngineEvent, fallback: string): string =>
   answer.event === 'task_result' && !answer.ok ? answer.error || fallback : unexpected(answer);
+
+/** Without a copy of what may be a large file. */
+export const textOfBytes = ({ buffer, byteOffset, length }: Uint8Array): string =>
+  Buffer.from(buffer, byteOffset, length).toString('latin1');
 
 export async function sha256Of(bytes: Buffer): Promise<string> {
   const hash = createHash('sha256');

@@ -111,7 +111,7 @@ export class MailToolExecutor implements MailToolRunner {
       const { fenceContent = true, attachmentOutputMaxChars: fileMaxChars = TOOL_OUTPUT_MAX_CHARS } = this.#options;
       const rules = { isFenced: fenceContent, fileMaxChars, audit: (note: string) => this.#audit(note) };
       try {
-        return resultOf(request, await this.#run(request), rules);
+        return await resultOf(request, await this.#run(request), rules);
       } catch (error) {
         return failureOf(request, failed(failureText(error, `${request.tool}: failed`)));
       }
