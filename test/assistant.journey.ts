@@ -5,6 +5,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { connectImap } from '../engine/server/imapClient.ts';
 import { callAgentPort } from '../src/main/agents/trialAgent.ts';
@@ -156,12 +157,14 @@ test('a letter of the assistant’s leaves as it is shown, once', async () => {
 });
 
 test('an agent on this computer sends what the assistant has composed, and nobody repeats a send of unknown outcome', async () => {
-  const access = await application.evaluate<{ ok: true; token: string; status: { listeningPort: number } }>(
-    'tavren.settings.agentAccess.enable()',
-  );
-  const { token, status } = access;
-  const call = (path: string, args: object) =>
-    callAgentPort(status.listeningPort, `POST /mail/${path}`, { token, body: { account_id: ACCOUNT, ...args } });
+  const { token } = await application.evaluate<{ token: string }>('tavren.settings.agentAccess.enable()');
+  const call = async (path: string, args: object) => {
+    // The usual one may be taken.
+    const port = await application.until<number>(
+      'tavren.settings.agentAccess.getStatus().then(({ listeningPort }) => listeningPort)',
+    );
+    return callAgentPort(port, `POST /mail/${path}`, { token, body: { account_id: ACCOUNT, ...args } });
+  };
   const send = (draft_id: string) => call('send_draft', { draft_id });
   const buoy = await compose('Buoy');
   const sent = send(buoy);
@@ -190,12 +193,6 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   assert.match(String((await ask('mail_compose_draft', { draft_id: anchor })).error), /may have left/);
   application.process.kill('SIGKILL');
   await open();
-  await until('the port is open again', () =>
-    send(anchor).then(
-      () => true,
-      () => false,
-    ),
-  );
   assert.equal((await send(anchor)).body['error'], 'outcome_unknown');
   assert.equal(timesSent('Anchor'), 1);
   await application.untilShown('Drafts');
@@ -224,6 +221,18 @@ test('whoever writes on the assistant’s draft has it alone', async () => {
   ] as const) {
     assert.match(String((await ask(tool, { draft_id, ...more })).error), /written on it/);
   }
+
+  // A question comes only once they pause.
+  const asked = ask('mail_quarantine', { message_id: await messageOf('Ropes') });
+  for (let keys = 0; keys < 25; keys++) {
+    await application.act({ do: 'type', text: 'o' });
+    await sleep(100);
+  }
+  assert.equal(await application.act({ do: 'dialogText' }), null);
+  await application.untilAsked(/Message: Ropes/);
+  await answer('Cancel');
+  assert.equal((await asked).success, false);
+  assert.match(await application.evaluate(`document.activeElement.value`), /By hand o{25}/);
 });
 
 /** Another mail program writes on a draft, as such programs do: a new message, and the old one goes. */

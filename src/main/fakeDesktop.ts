@@ -148,6 +148,7 @@ export function createFakeDesktop({
         boxes.push(options);
         return { response: answer(options), checkboxChecked: false };
       },
+      untilPause: async () => {},
       showOpenDialog: async () => null,
       showSaveDialog: async () => `${userData}/saved.json`,
     },

@@ -565,6 +565,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     invitesGuests: calendars.invitesGuests,
     showBox,
     recordAssistant: createAssistantRecord(agentJournals, logAgentAccess),
+    untilPause: desktop.dialogs.untilPause,
   });
   const composerWindows = createComposerWindows({
     desktop,

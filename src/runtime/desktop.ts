@@ -187,8 +187,8 @@ export interface MessageBoxOptions {
   /** Closes the box as if the user had cancelled it. */
   signal?: AbortSignal;
   /**
-   * No act of the user's has led to it. It takes no click in its first half second, and is cancelled at once where another
-   * dialog is open.
+   * No act of the user's has led to it. It takes no click in its first half second and no key of somebody who goes on
+   * typing, and is cancelled at once where another dialog is open.
    */
   isUnexpected?: boolean;
 }
@@ -226,6 +226,11 @@ export interface SaveDialogOptions {
  */
 export interface Dialogs {
   showMessageBox(options: MessageBoxOptions, parent?: AppWindow): Promise<MessageBoxResult>;
+  /**
+   * Settles once nobody has typed or clicked in a window for two seconds, at the latest with the signal: an unexpected
+   * question would take the keyboard from them.
+   */
+  untilPause(signal: AbortSignal): Promise<void>;
   /** The chosen paths, or null when the user cancelled; rejects when the dialog could not be shown. */
   showOpenDialog(options: OpenDialogOptions, parent?: AppWindow): Promise<string[] | null>;
   showSaveDialog(options: SaveDialogOptions, parent?: AppWindow): Promise<string | null>;

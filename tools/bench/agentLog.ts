@@ -26,6 +26,7 @@ export async function benchAgentLog(): Promise<Figure[]> {
     await application.press('Ctrl+,');
     await application.untilFocusOn('Appearance');
     await application.goTo('Agent access', 'ArrowDown');
+    await application.settled();
     const off = await openLog(window, 'off');
     await application.evaluate('tavren.settings.agentAccess.enable()');
     return [...off, ...(await openLog(window, 'on'))];

@@ -21,7 +21,6 @@ import {
   digestOf,
   parseGeneration,
   select,
-  sha256Digits,
   withoutRepeats,
   type AgentActionReceipt,
   type AuditRow,
@@ -33,8 +32,8 @@ import type { AgentSendEnvelope } from './sendEnvelope.ts';
 
 export type { AgentActionReceipt };
 
-/** Of each of the two files: some thousand calls. */
-export const AGENT_AUDIT_MAX_BYTES = 2 * 1024 * 1024;
+/** Of each of the two files: a thousand calls. Both are in memory while agents have access, and are read while somebody waits. */
+export const AGENT_AUDIT_MAX_BYTES = 1024 * 1024;
 const AGENT_AUDIT_PROBE_TIMEOUT_MS = 2000;
 const PATH_MAX = 256;
 const METHOD_MAX = 16;
@@ -63,6 +62,8 @@ export interface AgentAuditProbe {
   elapsedMs: number;
   error: string | null;
 }
+
+const sha256Digits = z.string().regex(/^[\da-f]{64}$/);
 
 const ENVELOPE = z.object({
   from: z.string().nullable(),

@@ -1,6 +1,5 @@
 /** The rows of the log of what agents did: how they are read, judged and chosen. */
 import { createHash } from 'node:crypto';
-import * as z from 'zod';
 import type {
   AgentAuditActionEntry,
   AgentAuditEntry,
@@ -10,7 +9,7 @@ import type {
   AgentAuditReadback,
   AgentAuditRequestEntry,
 } from '../../../bridge/agentAccess.ts';
-import { isRecord } from '../../../bridge/values.ts';
+import { isNonEmptyText, isOneOf, isRecord } from '../../../bridge/values.ts';
 import { createPace } from '../pace.ts';
 
 /** What began, or what came of it; both have the same id. */
@@ -35,72 +34,91 @@ export type Damage = Pick<AgentAuditIntegrityEntry, 'issue' | 'line' | 'bytes' |
 const AGENT_AUDIT_DEFAULT_LIMIT = 200;
 const AGENT_AUDIT_MAX_LIMIT = 1000;
 
-const textOrNull = z.string().nullable();
-const size = z.number().min(0);
-export const sha256Digits = z.string().regex(/^[\da-f]{64}$/);
-const stamp = { id: z.string().min(1), at: z.number() };
+type Check = (value: unknown) => boolean;
 
-const ROWS = new Map<unknown, z.ZodType>([
+const isText: Check = (value) => typeof value === 'string';
+const isTextOrNull: Check = (value) => value === null || isText(value);
+const isNumber: Check = (value) => typeof value === 'number';
+const isSize: Check = (value) => typeof value === 'number' && value >= 0;
+const isSha256: Check = (value) => typeof value === 'string' && /^[\da-f]{64}$/.test(value);
+const oneOf =
+  (...choices: string[]): Check =>
+  (value) =>
+    isOneOf(choices, value);
+const perhaps =
+  (check: Check): Check =>
+  (value) =>
+    value === undefined || check(value);
+const record = (members: Record<string, Check>): Check => {
+  const checks = Object.entries(members);
+  return (value) => isRecord(value) && checks.every(([name, check]) => check(value[name]));
+};
+
+const stamp = { id: isNonEmptyText, at: isNumber };
+const isDigestOfFile = record({ sizeBytes: isSize, sha256: isSha256 });
+
+/** By their kind. Schemas would take twice as long for a full log, and somebody waits for it. */
+const ROWS = new Map<unknown, Check>([
   [
     undefined,
-    z.object({
+    record({
       ...stamp,
-      actor: z.string().min(1),
-      tool: z.string().min(1),
-      accountId: textOrNull,
-      targetId: textOrNull,
-      outcome: z.enum(['started', 'ok', 'refused', 'unknown']),
-      scope: textOrNull.optional(),
-      sessionId: textOrNull.optional(),
-      args: z.custom(isRecord).optional(),
+      actor: isNonEmptyText,
+      tool: isNonEmptyText,
+      accountId: isTextOrNull,
+      targetId: isTextOrNull,
+      outcome: oneOf('started', 'ok', 'refused', 'unknown'),
+      scope: perhaps(isTextOrNull),
+      sessionId: perhaps(isTextOrNull),
+      args: perhaps(isRecord),
     }),
   ],
   [
     'request',
-    z.object({
+    record({
       ...stamp,
-      method: z.string(),
-      path: z.string(),
-      tool: textOrNull,
-      actor: textOrNull,
-      scope: textOrNull,
-      sessionId: textOrNull,
-      outcome: z.string(),
-      status: z.number(),
-      actionId: textOrNull,
+      method: isText,
+      path: isText,
+      tool: isTextOrNull,
+      actor: isTextOrNull,
+      scope: isTextOrNull,
+      sessionId: isTextOrNull,
+      outcome: isText,
+      status: isNumber,
+      actionId: isTextOrNull,
     }),
   ],
   [
     'envelope',
-    z.object({
+    record({
       ...stamp,
-      actionId: z.string(),
-      envelope: z.object({
-        messageId: textOrNull,
-        sha256: sha256Digits,
-        sizeBytes: size,
-        recipients: size,
-        attachments: z.array(z.object({ sizeBytes: size, sha256: sha256Digits })),
+      actionId: isText,
+      envelope: record({
+        messageId: isTextOrNull,
+        sha256: isSha256,
+        sizeBytes: isSize,
+        recipients: isSize,
+        attachments: (value) => Array.isArray(value) && value.every(isDigestOfFile),
       }),
     }),
   ],
   [
     'integrity',
-    z.object({
+    record({
       ...stamp,
-      issue: z.enum(['torn_tail', 'corrupt_line', 'orphan_outcome']),
-      line: z.number(),
-      bytes: z.number(),
-      sha256: z.string(),
+      issue: oneOf('torn_tail', 'corrupt_line', 'orphan_outcome'),
+      line: isNumber,
+      bytes: isNumber,
+      sha256: isText,
     }),
   ],
-  ['probe', z.unknown()],
+  ['probe', () => true],
 ]);
 
 function rowIn(line: string): AuditRow | null {
   try {
     const row: unknown = JSON.parse(line);
-    return isRecord(row) && ROWS.get(row['kind'])?.safeParse(row).success ? (row as unknown as AuditRow) : null;
+    return isRecord(row) && ROWS.get(row['kind'])?.(row) ? (row as unknown as AuditRow) : null;
   } catch {
     return null;
   }

@@ -44,6 +44,7 @@ function setUp({ answer = 1, onAsked = () => {} } = {}) {
     calendar,
     describeAccount: (accountId) => `${accountId}@one.test`,
     invitesGuests: () => undefined,
+    untilPause: async () => {},
     getMessage: async () => ({ error: 'no messages here' }),
     sending: { serializer, confirm: async () => ({ ok: false, reason: 'user_cancelled' }) },
     async showBox(options) {

@@ -29,6 +29,8 @@ export interface AgentQuestionsPorts {
   calendar: Pick<MailCalendarStore, 'confirm' | 'plan'>;
   sending: Pick<Sending['forAgents'], 'confirm' | 'serializer'>;
   showBox: ShowAbortableBox;
+  /** Settles when nobody is in the middle of a word or a row of clicks, at the latest with the signal. */
+  untilPause(signal: AbortSignal): Promise<void>;
 }
 
 const CALENDAR_CHANGES: Record<string, AgentCalendarChange> = {
@@ -44,6 +46,8 @@ const OBSTACLES: Record<string, string> = {
   taken: 'this draft is in the user’s hands, or on its way',
 };
 
+/** For requests without a deadline. */
+const LONGEST_PAUSE_MS = 60_000;
 const messageTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -77,6 +81,14 @@ export function createAgentQuestions(
 ): Required<Pick<MailIntentPreviewUI, 'confirm' | 'confirmSend'>> {
   const { describeAccount, invitesGuests, getMessage, calendar, sending, showBox } = ports;
 
+  /** False where the question would come too late. */
+  async function untilPause(deadline: number | undefined, signal: AbortSignal | undefined): Promise<boolean> {
+    const leftMs = Math.min(Math.max(0, (deadline ?? Infinity) - Date.now()), LONGEST_PAUSE_MS);
+    const over = AbortSignal.any([AbortSignal.timeout(leftMs), ...(signal ? [signal] : [])]);
+    await ports.untilPause(over);
+    return !over.aborted;
+  }
+
   async function confirm(tool: string, args: ToolArguments, options: ConfirmActionOptions): Promise<ConfirmedAction> {
     const { deadline, signal, offerBatch, batchScope } = options;
     const refuse = (decision: string) => {
@@ -100,6 +112,8 @@ export function createAgentQuestions(
     }
     if (!prompt) return refuse('refused_unreadable_target');
 
+    if (sending.serializer.isBusy()) return refuse('busy');
+    if (!(await untilPause(deadline, signal))) return refuse('too_late');
     const buttons = ['Cancel', 'Confirm', ...(offerBatch && batchScope ? [batchAllowLabel(batchScope)] : [])];
     const question = { type: 'question', ...prompt, buttons, defaultId: 0, cancelId: 0, isUnexpected: true } as const;
     const box = await sending.serializer.tryRun(() => showBox({ ...question, ...(signal && { signal }) }, deadline));
@@ -112,6 +126,7 @@ export function createAgentQuestions(
   }
 
   async function confirmSend(letter: AgentLetter): Promise<IntentPreviewToken | null> {
+    if (!(await untilPause(letter.deadline, letter.signal))) return null;
     const answer = await sending.confirm(letter);
     if (answer.ok) return mintIntentPreviewToken(answer.token);
     note('send', answer.reason);

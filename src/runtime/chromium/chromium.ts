@@ -150,9 +150,11 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     }
   }
 
+  let lastUsedAt = -Infinity;
   function onShell(window: AppWindow, message: ShellMessage) {
     if (message.kind === 'chosen') menus.choose(message.menu, message.id, window);
     else if (message.kind === 'key') menus.press(message.press, window);
+    else if (message.kind === 'used') lastUsedAt = performance.now();
     else if (message.kind === 'appearance') setAppearance(message);
     // A document that began while the menu changed has the one before.
     else if (message.kind === 'bar' && message.menu !== menus.bar().menu) drawBar(window);
@@ -265,6 +267,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     windowInFront: () => focusedWindow() ?? windows()[0],
     isDark: (parent) => (parent && pageOf(parent)?.showsDark()) ?? system.isDark,
     open,
+    lastUsedAt: () => lastUsedAt,
     onDialog: options.onDialog,
   });
 

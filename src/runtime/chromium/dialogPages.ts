@@ -14,6 +14,8 @@ export interface MessageBoxView {
   cancelId: number;
   checkboxLabel: string;
   isChecked: boolean;
+  /** Somebody may be typing who has not seen it. */
+  isUnexpected: boolean;
 }
 
 export interface FolderEntry {
@@ -168,27 +170,44 @@ export function drawMessageBox(view: MessageBoxView) {
   }
   main.append(text);
 
-  const answer = (response: number) => {
-    if (!isDeaf()) tell({ kind: 'answer', response, isChecked: box.checked });
+  // A key that writes is meant for something else, and so are the keys around it: a blank may begin the next word.
+  const MEANT_ELSEWHERE_MS = 1000;
+  const NEXT_LETTER_MS = 400;
+  let meantElsewhereUntil = 0;
+  const answer = (response: number, isByKey: boolean) => {
+    if (isDeaf()) return;
+    const decide = () => tell({ kind: 'answer', response, isChecked: box.checked });
+    if (view.isUnexpected && isByKey) {
+      setTimeout(() => performance.now() >= meantElsewhereUntil && decide(), NEXT_LETTER_MS);
+    } else decide();
   };
   const footer = make('footer');
   for (const { id, label } of view.buttons) {
     const button = make('button', id === view.defaultId ? 'main' : '', label);
-    button.addEventListener('click', () => answer(id));
+    button.addEventListener('click', ({ detail }) => answer(id, detail === 0));
     footer.append(button);
   }
   document.body.replaceChildren(main, footer);
   const focusDefault = () => (footer.querySelector<HTMLElement>('.main') ?? footer.querySelector('button'))?.focus();
   focusDefault();
   window.addEventListener('focus', () => document.activeElement === document.body && focusDefault());
+
+  function isMeantElsewhere({ key, timeStamp, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+    if (!view.isUnexpected || ctrlKey || metaKey || altKey) return false;
+    if (isDeaf() || (key.length === 1 && key !== ' ')) {
+      meantElsewhereUntil = timeStamp + MEANT_ELSEWHERE_MS;
+      focusDefault();
+    }
+    return timeStamp < meantElsewhereUntil;
+  }
   window.addEventListener(
     'keydown',
     (event) => {
       // A key that is still held from the page below must not answer for the user.
-      if (event.repeat && event.key !== 'Tab') return event.preventDefault();
+      if ((event.repeat && event.key !== 'Tab') || isMeantElsewhere(event)) return event.preventDefault();
       const isOnButton = document.activeElement instanceof HTMLButtonElement;
-      if (event.key === 'Escape') answer(view.cancelId);
-      else if (event.key === 'Enter' && !isOnButton) answer(view.defaultId);
+      if (event.key === 'Escape') answer(view.cancelId, true);
+      else if (event.key === 'Enter' && !isOnButton) answer(view.defaultId, true);
       else if (event.ctrlKey || event.metaKey || event.altKey || /^(F\d|Browser)/.test(event.key)) {
         if (!(event.key.toLowerCase() === 'c' || event.key === 'F4')) event.preventDefault();
       }

@@ -130,12 +130,21 @@ test('a question that lies behind another window comes to the front when the nex
   other.close();
 });
 
+const surprise = (title: string, defaultId = 0) =>
+  desktop.dialogs.showMessageBox(
+    {
+      type: 'question',
+      title,
+      message: 'Archive it?',
+      buttons: ['Yes', 'No'],
+      defaultId,
+      cancelId: 1,
+      isUnexpected: true,
+    },
+    window,
+  );
+
 test('a question that nobody looks out for takes no answer in its first half second, and waits for no other', async () => {
-  const surprise = (title: string) =>
-    desktop.dialogs.showMessageBox(
-      { type: 'question', title, message: 'Archive it?', buttons: ['Yes', 'No'], cancelId: 1, isUnexpected: true },
-      window,
-    );
   const began = performance.now();
   const answer = surprise('Surprise');
   await inFront('Surprise');
@@ -147,4 +156,25 @@ test('a question that nobody looks out for takes no answer in its first half sec
   });
   assert.equal((await answer).response, 0);
   assert.ok((await answered) > 500);
+});
+
+test('who is typing loses no word to a question that they have not asked for, and answers nothing', async () => {
+  const words = 'thank you for the long letter';
+  const field = `document.querySelector('textarea')`;
+  await inFront('Below');
+  await window.contents.runScript(`document.body.innerHTML = '<textarea></textarea>'; ${field}.focus()`);
+  const typed = xdotool('type', '--delay', '110', words);
+  await sleep(500);
+  const asked = desktop.dialogs.untilPause(new AbortController().signal).then(() => surprise('Patient', 1));
+  await typed;
+  await inFront('Patient');
+  assert.equal(await window.contents.runScript(`${field}.value`), words);
+
+  // Who goes on after a pause may not have seen it.
+  await sleep(700);
+  const goesOn = xdotool('type', '--delay', '110', ' dear Bo\tthe crane\tI am in May\t ').then(() => sleep(600));
+  assert.equal(await Promise.race([asked, goesOn]), undefined);
+  await sleep(600);
+  await xdotool('key', 'Tab', 'space');
+  assert.equal((await asked).response, 0);
 });

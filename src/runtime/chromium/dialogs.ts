@@ -55,6 +55,8 @@ export interface DialogPorts {
   /** Whether the windows around the dialog show themselves dark. */
   isDark(parent: AppWindow | undefined): boolean;
   open(): Promise<Windows>;
+  /** When somebody last typed or clicked in one of the windows, by the clock of `performance`. */
+  lastUsedAt(): number;
   onDialog: ((dialog: ShownDialog) => void) | undefined;
 }
 
@@ -85,6 +87,8 @@ interface DialogWindow<Answer> {
 const DEAF_MS = 250;
 /** Nobody looks out for it, and somebody may be in the middle of a row of clicks. Some of it passes before it is drawn. */
 const UNEXPECTED_DEAF_MS = 600;
+/** Whoever types makes shorter pauses. */
+const PAUSE_MS = 2000;
 const LONGEST_UNCOVER_MS = 300;
 const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
@@ -288,6 +292,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       cancelId,
       checkboxLabel: options.checkboxLabel ?? '',
       isChecked: checkboxChecked,
+      isUnexpected,
     };
     const size = { width: MESSAGE_WIDTH, height: GUESSED_MESSAGE_HEIGHT };
     const show = (cancelled: Promise<void>) =>
@@ -316,6 +321,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       console.error('A dialog could not be shown:', error);
       return cancelAnswer;
     }
+  }
+
+  async function untilPause(signal: AbortSignal): Promise<void> {
+    const leftMs = ports.lastUsedAt() + PAUSE_MS - performance.now();
+    if (leftMs <= 0 || signal.aborted) return;
+    await delay(leftMs, undefined, { signal }).catch(() => {});
+    await untilPause(signal);
   }
 
   function drawOwnFileDialog(request: FileRequest, parent: AppWindow | undefined, cancelled: Promise<void>) {
@@ -420,6 +432,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     isOpen: () => isShowing,
     showPrintDialog,
     showMessageBox,
+    untilPause,
     showOpenDialog: (options, parent) => showFileDialog({ kind: 'open', ...options }, parent),
     async showSaveDialog(options, parent) {
       const paths = await showFileDialog({ kind: 'save', ...options }, parent);

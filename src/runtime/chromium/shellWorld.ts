@@ -17,6 +17,8 @@ export type ShellMessage =
   | { kind: 'key'; press: KeyPress }
   | { kind: 'chosen'; menu: number; id: number }
   | { kind: 'painted' }
+  /** Somebody types or clicks; told a few times a second at most. */
+  | { kind: 'used' }
   /** Somebody clicks or types into a page that is covered. */
   | { kind: 'covered' }
   /** The menu bar that the document started with. */
@@ -165,6 +167,14 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
     const press = { key, code, ctrl, meta, alt, shift };
     if (!isTop || !menuView.openByKey(press)) tell({ kind: 'key', press });
   }
+
+  let toldUseAt = -Infinity;
+  const tellUse = ({ isTrusted, timeStamp }: Event) => {
+    if (!isTrusted || timeStamp - toldUseAt < 250) return;
+    toldUseAt = timeStamp;
+    tell({ kind: 'used' });
+  };
+  for (const name of ['keydown', 'input', 'pointerdown'] as const) listen(name, tellUse, true);
 
   // Alt pressed and released alone opens the menu bar.
   let isAltAlone = false;
