@@ -5,7 +5,7 @@
  */
 import { fieldsOf, isFilledText, isNonEmptyText } from '../../../bridge/values.ts';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
-import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { QUARANTINE_FOLDER, type IntentPreviewToken } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -50,6 +50,8 @@ export interface MailToolExecutorOptions {
   audit?(note: string): void;
   batchTtlMs?: number;
   foldersForAccount?: ReadFolders;
+  /** Whether mail there takes labels that are no folders. */
+  hasCategories?(accountId: AccountId): boolean;
   evidence?: MailEvidence;
   fenceContent?: boolean;
   domainSend?: MailDomainSendSeam;
@@ -278,7 +280,7 @@ export class MailToolExecutor implements MailToolRunner {
     // What its folder is may have changed since the user allowed it.
     if (!isBatchable) this.#grants.revoke(key);
 
-    const obstacle = await obstacleTo(tool, args, folders, this.#store);
+    const obstacle = await obstacleTo(tool, args, folders, this.#store, this.#options.hasCategories);
     if (obstacle) return obstacle;
     if (isBatchable && this.#grants.holds(key)) {
       const stop = this.#stopped(call);

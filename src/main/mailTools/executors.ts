@@ -33,6 +33,8 @@ export interface ExecutorPorts extends Pick<
   storedAutonomy(): unknown;
   cloudFiles: Pick<CloudFiles, 'fetchPlatformAttachmentContent'>;
   cloudCalendars: CloudCalendars;
+  /** Whether mail there takes labels that are no folders. */
+  hasCategories(accountId: AccountId): boolean;
   /** Read where a call names no account. */
   defaultAccountId(): AccountId | undefined;
   killSwitch: MailKillSwitch;
@@ -98,6 +100,7 @@ export function createExecutors(ports: ExecutorPorts) {
     evidence: new EngineMailEvidence(engine, nextId),
     autonomy: { level: (args) => autonomyLevel(args, ports.storedAutonomy(), store.getSettings) },
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
+    hasCategories: ports.hasCategories,
     foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
   };
   const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, {
