@@ -13,6 +13,8 @@ export interface AgentAccessLiveStatus {
   collisionMessage: string | null;
   /** In epoch milliseconds. */
   tokenExpiresAt: number | null;
+  /** Why the log of what agents do can't be used. Nothing that belongs there is done until then. */
+  logFault: string | null;
 }
 
 export type AgentTokenResult =

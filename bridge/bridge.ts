@@ -295,6 +295,7 @@ export function createBridge(transport: BridgeTransport) {
       regenerateToken: ask(IPC.agentAccessRegenerate),
       setPort: ask(IPC.agentAccessSetPort),
       getAuditLog: ask(IPC.agentAccessAuditLog),
+      beginNewLog: ask(IPC.agentAccessNewLog),
     }),
   });
 

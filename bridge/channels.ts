@@ -275,6 +275,7 @@ export const IPC = {
   agentAccessRegenerate: 'tavren:settings:agent-access:regenerate',
   agentAccessSetPort: 'tavren:settings:agent-access:set-port',
   agentAccessAuditLog: 'tavren:settings:agent-access:audit-log',
+  agentAccessNewLog: 'tavren:settings:agent-access:new-log',
 
   getAppearanceSync: 'tavren:get-theme-sync',
   setThemePreference: 'tavren:set-theme-preference',
@@ -598,6 +599,7 @@ interface SettingsCalls {
   [IPC.agentAccessRegenerate]: Call<[], AgentTokenResult>;
   [IPC.agentAccessSetPort]: Call<[port: number], AgentAccessLiveStatus | { ok: false; error: string }>;
   [IPC.agentAccessAuditLog]: Call<[query: AgentAuditQuery], AgentAuditLogResult>;
+  [IPC.agentAccessNewLog]: Call<[], AgentAccessLiveStatus>;
 }
 
 interface CalendarCalls {

@@ -121,7 +121,7 @@ test('mail is archived only with a yes, and while one question is open no other 
   const question = await application.untilAsked(/Archive this message\?/);
   assert.match(question, /Account: nora@feldt\.example\nMessage: Harbour\nFrom: Bo Lind bo@two\.example\nDate: /);
   assert.doesNotMatch(question, /tidying/);
-  assert.match(String((await ask('mail_archive', oars)).error), /no token obtained/);
+  assert.match(String((await ask('mail_archive', oars)).error), /another question is open/);
   await answer('Cancel');
   assert.match(String((await refused).error), /explicit user confirmation required/);
   assert.deepEqual(await onServer('Archive'), []);
@@ -180,6 +180,8 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   assert.equal(timesSent('Buoy'), 1);
   const log = await application.evaluate<{ entries: object[] }>('tavren.settings.agentAccess.getAuditLog({})');
   assert.match(JSON.stringify(log.entries), /"kind":"envelope".*"recipients":1/);
+  const isAssistant = (entry: object) => 'scope' in entry && entry.scope === 'assistant';
+  assert.match(JSON.stringify(log.entries.filter(isAssistant)), /"mail_archive".*"mail_send_draft".*"outcome":"ok"/);
   const timeline = await call('timeline', { message_id: await messageOf('Buoy', 'sent') });
   assert.match(String(timeline.body['output']), /"receipts":\[\{"outcome":"started",.*\{"outcome":"sent",/);
 

@@ -11,7 +11,9 @@ import { createProviderConnector } from './accounts/oauth/cloudConnect.ts';
 import { createChangedCopies } from './attachments/changedCopies.ts';
 import { createMessageFiles } from './attachments/messageFiles.ts';
 import { AgentAccessRuntime } from './agents/agentAccessRuntime.ts';
+import { createAgentJournals } from './agents/agentJournals.ts';
 import { AgentTokenStore } from './agents/agentTokenStore.ts';
+import { createAssistantRecord } from './agents/assistantRecord.ts';
 import { registerAgentAccessChannels } from './agents/channels.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
@@ -539,6 +541,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     completeRequest: outbox.completeRequest,
   });
   const cloudCalendars = new PlatformCalendarSource(cloud.api);
+  const logAgentAccess = (line: string) => console.info(`[tavren-mail][agent-access] ${line}`);
+  const agentTokens = new AgentTokenStore(desktop.paths.userData, desktop.keychain);
+  const agentJournals = createAgentJournals({ path: agentTokens.sendJournalPath(), log: logAgentAccess });
   const mailTools = createMailTools({
     env: process.env,
     userData: desktop.paths.userData,
@@ -556,9 +561,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     cloudFiles,
     cloudCalendars,
     defaultAccountId: () => accounts.ids()[0],
+    hasCategories: accounts.hasCategories,
     describeAccount,
     invitesGuests: calendars.invitesGuests,
     showBox,
+    recordAssistant: createAssistantRecord(agentJournals, logAgentAccess),
     untilPause: desktop.dialogs.untilPause,
   });
   const composerWindows = createComposerWindows({
@@ -595,10 +602,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const agentAccess = new AgentAccessRuntime({
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
-    tokens: new AgentTokenStore(desktop.paths.userData, desktop.keychain),
+    tokens: agentTokens,
+    journals: agentJournals,
     mail: () => mailTools.localAgents,
     appVersion: version,
-    log: (line) => console.info(`[tavren-mail][agent-access] ${line}`),
+    log: logAgentAccess,
   });
 
   const networkWatch = createNetworkWatch({

@@ -6,6 +6,7 @@ import {
   existsSync,
   mkdtempSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -154,6 +155,18 @@ test('a log that was opened anew takes nothing from an earlier owner, whose work
   assert.deepEqual(
     (await open(file)).recent().map(({ outcome }) => outcome),
     ['started', 'unknown'],
+  );
+});
+
+test('a log that is deleted while something is under way opens again', async () => {
+  const file = newFile();
+  const log = await open(file);
+  const id = log.begin(ACTOR, 'mail_archive', {});
+  rmSync(file);
+  log.finish(id, 'ok');
+  assert.deepEqual(
+    (await open(file)).recent().map(({ outcome }) => outcome),
+    ['started', 'ok'],
   );
 });
 

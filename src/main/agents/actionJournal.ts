@@ -3,7 +3,7 @@
  * on the disk. Damage is told and never hidden, and a log that somebody has changed does not open.
  */
 import { randomUUID } from 'node:crypto';
-import { realpathSync, renameSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, renameSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -260,6 +260,8 @@ export class AgentActionJournal {
   #append(rows: AuditRow[]): void {
     if (rows.length === 0 && !this.#mayBeTorn) return;
     if (writers.get(this.#file) !== this) throw new Error(`${NAME} has been opened anew`);
+    // Somebody has deleted it. What is under way is begun again there, or its outcome would pass for forged.
+    if (this.#sizeBytes > 0 && !existsSync(this.#file)) this.#sizeBytes = 0;
     const lines = rows.map(lineOf).join('');
     if (this.#sizeBytes > 0 && this.#sizeBytes + Buffer.byteLength(lines) > this.#maxBytes) this.#rotate();
     // A new file begins with what is under way, so that a crash leaves it known.

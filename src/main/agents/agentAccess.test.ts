@@ -17,12 +17,14 @@ import {
   AgentAccessRuntime,
   type AgentAccessPorts,
 } from './agentAccessRuntime.ts';
+import { createAgentJournals } from './agentJournals.ts';
 import {
   AGENT_TOKEN_MAX_AGE_MS,
   AGENT_TOKEN_NO_ENCRYPTION_ERROR,
   AgentTokenStore,
   constantTimeEqual,
 } from './agentTokenStore.ts';
+import { createAssistantRecord } from './assistantRecord.ts';
 import { defaultAgentBind } from './loopbackServer.ts';
 import { callAgentPort, type AgentCall } from './trialAgent.ts';
 
@@ -55,10 +57,14 @@ async function start(ports: Partial<AgentAccessPorts> = {}, computer?: Computer)
   const here: Computer = { folder, cipher, stored };
   const runs: MailToolRequest[] = [];
   const lines: string[] = [];
+  const log = (line: string) => void lines.push(line);
+  const tokens = new AgentTokenStore(folder, cipher);
+  const journals = createAgentJournals({ path: tokens.sendJournalPath(), log });
   const access = new AgentAccessRuntime({
     readSettings: () => here.stored,
     writeSettings: (next) => (here.stored = sanitizeAgentAccess(next)),
-    tokens: new AgentTokenStore(folder, cipher),
+    tokens,
+    journals,
     // Like a wait for a code, and like a question: it lasts until it is ended.
     mail: () => ({
       async execute(request) {
@@ -71,7 +77,7 @@ async function start(ports: Partial<AgentAccessPorts> = {}, computer?: Computer)
       },
     }),
     appVersion: '1.2.3',
-    log: (line) => lines.push(line),
+    log,
     ...ports,
   });
   running.push(access);
@@ -80,7 +86,7 @@ async function start(ports: Partial<AgentAccessPorts> = {}, computer?: Computer)
   const isRunning = async (count: number) => {
     while (runs.length < count) await new Promise(setImmediate);
   };
-  return { access, call, computer: here, runs, lines, isRunning };
+  return { access, call, computer: here, journals, runs, lines, isRunning };
 }
 
 async function tokenOf(answer: ReturnType<AgentAccessRuntime['enable']>): Promise<string> {
@@ -206,6 +212,43 @@ test('access that is turned off, or moves, in the middle of a question leaves jo
     [...lines, ...again.lines].filter((line) => line.includes('journal')),
     [],
   );
+});
+
+test('with a log that somebody has changed nothing runs, the user is told, and can begin a new one', async () => {
+  const { access, call, computer, journals, runs } = await start();
+  const file = join(computer.folder, 'tavren-mail-agent-sends.jsonl.actions');
+  const forged = { id: 'x', at: 1, actor: 'y', tool: 'mail_move', accountId: null, targetId: null, outcome: 'ok' };
+  writeFileSync(file, `${JSON.stringify(forged)}\n`);
+  const token = await tokenOf(access.enable());
+  const archive = () => call(token, 'POST /mail/archive', { body: { message_id: 'm1' } });
+  const record = createAssistantRecord(journals, () => {});
+  const request = {
+    id: 'r',
+    correlation_id: 'c',
+    tool_use_id: 't',
+    surface: 'mail',
+    expires_at: '',
+    args: {},
+  } as const;
+  const done = { request_id: 'r', correlation_id: 'c', tool_use_id: 't', success: true, output: '{}' };
+  const assist = (tool: string) => record({ ...request, tool }, async () => ({ ...done, tool }));
+
+  assert.deepEqual([(await archive()).status, runs.length], [503, 0]);
+  assert.match(String((await assist('mail_move')).error), /can’t be written; nothing was done/);
+  assert.equal((await assist('mail_search')).success, true);
+  assert.match(access.status().logFault ?? '', /orphan outcome/);
+
+  assert.equal((await access.beginNewLog()).logFault, null);
+  assert.deepEqual([(await archive()).status, (await assist('mail_move')).success], [200, true]);
+  await assist('mail_search');
+  const log = await access.auditLog({});
+  const actions = log.ok ? log.entries.filter((entry) => entry.kind === 'action') : [];
+  assert.deepEqual(
+    actions.map(({ tool, scope, outcome }) => [tool, scope, outcome].join(' ')),
+    ['mail_archive user started', 'mail_archive user ok', 'mail_move assistant started', 'mail_move assistant ok'],
+  );
+  const kept = readdirSync(computer.folder).find((name) => name.includes('.actions.unusable-'));
+  assert.match(readFileSync(join(computer.folder, kept!), 'utf8'), /"id":"x"/);
 });
 
 const FAILURES: [name: string, ports: (computer: Computer) => Partial<AgentAccessPorts>, error: string][] = [

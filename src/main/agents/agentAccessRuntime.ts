@@ -10,9 +10,9 @@ import type {
 } from '../../../bridge/agentAccess.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { sanitizeAgentPort, type AgentAccessSettings } from '../../shared/settings/settingsFields.ts';
-import { AgentActionJournal, readAgentAuditLog } from './actionJournal.ts';
+import { type AgentActionJournal, readAgentAuditLog } from './actionJournal.ts';
+import type { AgentJournals } from './agentJournals.ts';
 import type { AgentTokenStore } from './agentTokenStore.ts';
-import { AgentSendJournal } from './sendJournal.ts';
 import {
   maybeStartUserAgentPlane,
   type AutomationHealthReport,
@@ -32,22 +32,15 @@ export interface AgentAccessPorts extends Pick<UserAgentPlaneOptions, 'appVersio
   /** Answers what is stored then. */
   writeSettings(next: AgentAccessSettings): AgentAccessSettings;
   tokens: AgentTokenStore;
+  journals: AgentJournals;
   mail(): UserAgentPlaneOptions['mail'];
   health?(auditStore: AgentActionJournal | null): Promise<AutomationHealthReport>;
-}
-
-interface Journals {
-  sends: AgentSendJournal | null;
-  actions: AgentActionJournal | null;
 }
 
 export class AgentAccessRuntime {
   readonly #ports: AgentAccessPorts;
   #plane: UserAgentPlane | null = null;
   #startedFor: number | null = null;
-  #journals: Journals | null = null;
-  /** Planes that have ended while somebody still called: the outcomes go into the journals that have the beginnings. */
-  #ending: UserAgentPlane[] = [];
   #lastChange: Promise<unknown> = Promise.resolve();
   #closings = 0;
 
@@ -77,6 +70,7 @@ export class AgentAccessRuntime {
       encryptionAvailable: this.isEncryptionAvailable(),
       collisionMessage: hasMoved ? `using ${listeningPort} — ${port} was busy` : null,
       tokenExpiresAt: this.#ports.tokens.activeExpiry(),
+      logFault: this.#ports.journals.fault(),
     };
   }
 
@@ -126,11 +120,21 @@ export class AgentAccessRuntime {
     return this.#inTurn(() => this.#reconcile());
   }
 
+  /** For a log that can't be used any more, which is kept. One that can be stays as it is. */
+  beginNewLog(): Promise<AgentAccessLiveStatus> {
+    return this.#inTurn(async () => {
+      await this.#ports.journals.replaceUnusable();
+      this.#close();
+      return this.#reconcile();
+    });
+  }
+
   /** Also answers while access is off. */
   async auditLog(query: AgentAuditQuery): Promise<AgentAuditLogResult> {
+    const { journals } = this.#ports;
     try {
-      const live = this.#plane && this.#journals?.actions;
-      return { ok: true, ...(live ? live.query(query) : await readAgentAuditLog(this.#actionJournalPath(), query)) };
+      const { actions } = journals.current();
+      return { ok: true, ...(actions?.query(query) ?? (await readAgentAuditLog(journals.actionPath, query))) };
     } catch (error) {
       return { ok: false, error: `The agent audit log could not be read: ${failureText(error, 'unknown')}` };
     }
@@ -184,9 +188,9 @@ export class AgentAccessRuntime {
   }
 
   async #start(settings: AgentAccessSettings): Promise<void> {
-    const { tokens, mail, health, appVersion, bind, log, now, delay } = this.#ports;
+    const { tokens, journals, mail, health, appVersion, bind, log, now, delay } = this.#ports;
     const closings = this.#closings;
-    const journals = await this.#openJournals();
+    const { sends, actions } = await journals.open();
     const plane = await maybeStartUserAgentPlane({
       settings,
       verifyToken(presented) {
@@ -197,9 +201,9 @@ export class AgentAccessRuntime {
         }
       },
       mail: mail(),
-      sendJournal: journals.sends,
-      actionJournal: journals.actions,
-      ...(health && { health: () => health(journals.actions) }),
+      sendJournal: sends,
+      actionJournal: actions,
+      ...(health && { health: () => health(actions) }),
       appVersion,
       ...(bind && { bind }),
       ...(log && { log }),
@@ -216,30 +220,7 @@ export class AgentAccessRuntime {
     this.#closings += 1;
     if (!this.#plane) return;
     this.#plane.stop();
-    this.#ending.push(this.#plane);
     this.#plane = null;
     this.#startedFor = null;
-  }
-
-  #actionJournalPath = () => `${this.#ports.tokens.sendJournalPath()}.actions`;
-
-  async #openJournals(): Promise<Journals> {
-    this.#ending = this.#ending.filter((plane) => plane.isBusy);
-    if (this.#journals && this.#ending.length > 0) return this.#journals;
-    const { tokens, now } = this.#ports;
-    this.#journals = {
-      sends: await this.#open('send', async () => new AgentSendJournal(tokens.sendJournalPath(), now)),
-      actions: await this.#open('action', () => AgentActionJournal.open(this.#actionJournalPath(), now)),
-    };
-    return this.#journals;
-  }
-
-  async #open<Journal>(name: string, open: () => Promise<Journal>): Promise<Journal | null> {
-    try {
-      return await open();
-    } catch (error) {
-      this.#ports.log?.(`agent ${name} journal unavailable: ${failureText(error, 'unknown')}`);
-      return null;
-    }
   }
 }

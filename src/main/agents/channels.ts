@@ -12,4 +12,5 @@ export function registerAgentAccessChannels(channels: Channels, access: AgentAcc
   channels.handle(IPC.agentAccessRegenerate, () => access.regenerateToken());
   channels.handle(IPC.agentAccessSetPort, (_event, port) => access.setPort(port));
   channels.handle(IPC.agentAccessAuditLog, (_event, query) => access.auditLog(sanitizeAgentAuditQuery(query)));
+  channels.handle(IPC.agentAccessNewLog, () => access.beginNewLog());
 }

@@ -2,10 +2,14 @@
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { isRecord } from '../../../bridge/values.ts';
+import { jsonInPieces } from '../longJson.ts';
 import type { ToolArguments } from '../mailTools/mailTool.ts';
 
 export const AGENT_BIND_HOST = '127.0.0.1';
 export const AGENT_MAX_BODY_BYTES = 256 * 1024;
+
+/** In characters. What is shorter leaves whole. */
+const WRITTEN_AT_ONCE = 256 * 1024;
 
 export interface AgentBoundServer {
   port: number;
@@ -58,11 +62,24 @@ export const refusal = (status: number, error: string, message: string, outcome 
 });
 
 /** Nothing here ever lets a web page read an answer. */
-export function respond(response: ServerResponse, status: number, error = 'error', message = '', body?: object): void {
+export async function respond(
+  response: ServerResponse,
+  status: number,
+  error = 'error',
+  message = '',
+  body: object = { error, message },
+): Promise<void> {
   response.statusCode = status;
   response.setHeader('content-type', 'application/json; charset=utf-8');
   response.setHeader('cache-control', 'no-store');
-  response.end(JSON.stringify(body ?? { error, message }));
+  let text = '';
+  for await (const piece of jsonInPieces(body)) {
+    text += piece;
+    if (text.length < WRITTEN_AT_ONCE) continue;
+    response.write(text);
+    text = '';
+  }
+  response.end(text);
 }
 
 /** An empty body means no arguments. */

@@ -36,6 +36,7 @@ export interface ToolCallPorts {
 
 type Outcome = 'ok' | 'refused' | 'unknown';
 
+const SENDING_TOOLS: ReadonlySet<string> = new Set(['mail_send_draft', 'mail_send_domain', 'mail_rsvp']);
 const SEND_OUTCOMES = { ok: 'sent', refused: 'refused', unknown: 'unknown' } as const;
 /** A send has one account as its key, and one from a domain of the user's own has none. */
 const DOMAIN_SENDS = 'resend';
@@ -69,9 +70,7 @@ export async function runTool(call: ToolCall, ports: ToolCallPorts): Promise<Ans
   /** False when it could not be written. */
   const finish = (outcome: Outcome, result?: MailToolResult): boolean => {
     const isReceipted = attempt(log, () => send?.finish(outcome, providerIdIn(result)));
-    const envelope = send && outcome === 'ok' && result ? outputObject(result.output, 'envelope') : null;
-    if (envelope) attempt(log, () => actionJournal.recordEnvelope(actionId, envelope as unknown as AgentSendEnvelope));
-    return attempt(log, () => actionJournal.finish(actionId, outcome)) && isReceipted;
+    return keepOutcome(actionJournal, actionId, outcome, result, log) && isReceipted;
   };
 
   let result: MailToolResult;
@@ -103,7 +102,21 @@ export async function runTool(call: ToolCall, ports: ToolCallPorts): Promise<Ans
   return { status: 200, outcome, body: { ok: result.success, output, error } };
 }
 
-function outcomeOf({ success, error = '' }: MailToolResult): Outcome {
+/** With the digest of what it has sent. False when it could not be written. */
+export function keepOutcome(
+  journal: AgentActionJournal,
+  actionId: string,
+  outcome: Outcome,
+  result: MailToolResult | undefined,
+  log: (line: string) => void,
+): boolean {
+  const isSend = result !== undefined && outcome === 'ok' && SENDING_TOOLS.has(result.tool);
+  const envelope = isSend ? outputObject(result.output, 'envelope') : null;
+  if (envelope) attempt(log, () => journal.recordEnvelope(actionId, envelope as unknown as AgentSendEnvelope));
+  return attempt(log, () => journal.finish(actionId, outcome));
+}
+
+export function outcomeOf({ success, error = '' }: MailToolResult): Outcome {
   if (success) return 'ok';
   return error.includes('send outcome unknown') ? 'unknown' : 'refused';
 }

@@ -74,6 +74,7 @@ interface Call {
   actionId: string | null;
 }
 
+const CALLER_GONE = 'the caller has gone';
 const UNAUTHORIZED = refusal(401, 'unauthorized', 'this needs the token from the settings of Tavren Mail');
 const NOT_FOUND = refusal(404, 'not_found', 'there is no such route');
 const NO_AUDIT_LOG = refusal(503, 'mail_unavailable', 'the durable audit log is unavailable');
@@ -109,11 +110,6 @@ export class UserAgentPlane {
 
   get listening(): boolean {
     return this.#server !== null;
-  }
-
-  /** Also after the end: what was begun is still written into the journals. */
-  get isBusy(): boolean {
-    return this.#running.size > 0;
   }
 
   routes = () => AGENT_ROUTES;
@@ -187,13 +183,15 @@ export class UserAgentPlane {
     };
     const ending = new AbortController();
     this.#running.add(ending);
+    // Nobody would hear what came of it, and the user would be asked for nothing.
+    response.once('close', () => ending.abort(CALLER_GONE));
     try {
       const stranger = this.#admit(request, call);
       if (stranger) await this.#turnAway(call, stranger, response);
       else await this.#answer(request, call, response, ending.signal);
     } catch (error) {
       this.#log(`user-agent plane handler error: ${failureText(error, 'unknown')}`);
-      if (!response.headersSent) this.#end(call, refusal(500, 'internal', 'internal error'), response);
+      if (!response.headersSent) await this.#end(call, refusal(500, 'internal', 'internal error'), response);
     } finally {
       this.#running.delete(ending);
     }
@@ -218,18 +216,18 @@ export class UserAgentPlane {
     const { row, turn } = this.#strangers.meet();
     await turn;
     if (row !== 'none') this.#record(call, row === 'own' ? answer.outcome : 'auth_backoff', answer.status);
-    respond(response, answer.status, answer.error, answer.message);
+    await respond(response, answer.status, answer.error, answer.message);
   }
 
   async #answer(request: IncomingMessage, call: Call, response: ServerResponse, signal: AbortSignal): Promise<void> {
     const answer = await this.#answerTo(request, call, signal);
     // Whatever it says was meant for a token that is worth nothing any more.
-    this.#end(call, signal.aborted ? UNAUTHORIZED : answer, response);
+    await this.#end(call, signal.aborted && signal.reason !== CALLER_GONE ? UNAUTHORIZED : answer, response);
   }
 
-  #end(call: Call, { status, outcome, error, message, body }: Answer, response: ServerResponse): void {
+  #end(call: Call, { status, outcome, error, message, body }: Answer, response: ServerResponse): Promise<void> {
     this.#record(call, outcome, status);
-    respond(response, status, error, message, body);
+    return respond(response, status, error, message, body);
   }
 
   async #answerTo(request: IncomingMessage, call: Call, signal: AbortSignal): Promise<Answer> {

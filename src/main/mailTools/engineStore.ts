@@ -21,6 +21,7 @@ import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import { createPace } from '../pace.ts';
 import { buildAgentDraft, type BuiltDraft, namedAsDraft, senderOf, type SignatureState } from './agentDraft.ts';
+import { isInBin } from './batchGrants.ts';
 import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { NO_REPLY, readSettingsPatch } from './settingsPatch.ts';
 
@@ -190,6 +191,16 @@ export class EngineMailImapStore implements MailImapStore {
     };
   }
 
+  async getReply(args: ToolArguments): Promise<ToolAnswer> {
+    const account_id = resolveScopedAccountId(args);
+    if (!account_id) return refuse(NO_ACCOUNT);
+    const answer = await this.#tryTo({ command: 'get_out_of_office', account_id });
+    if (answer instanceof Error) return refuse(answer.message);
+    if (answer.event === 'out_of_office') return { ok: true, out_of_office: answer.out_of_office };
+    const reason = failureIn(answer, 'the automatic reply could not be read');
+    return refuse(withoutPermission(reason) ?? reason);
+  }
+
   async setSettings(args: ToolArguments): Promise<ToolAnswer> {
     const accountId = resolveScopedAccountId(args);
     if (!accountId) return refuse(NO_ACCOUNT);
@@ -328,8 +339,10 @@ export class EngineMailImapStore implements MailImapStore {
     if (!message_id) return refuse('message_id required; nothing was moved');
     if (!folders) return refuse('the folder list is unavailable; nothing was moved');
     const find = async () => {
-      const named = (await folders(account_id)).filter(
-        ({ display_name, scope_key }) => display_name === folderName || scope_key === folderName,
+      const known = await folders(account_id);
+      // Other programs delete a folder by moving it into the bin.
+      const named = known.filter(
+        (folder) => [folder.display_name, folder.scope_key].includes(folderName) && !isInBin(folder, known),
       );
       return named.length === 1 && named[0]!.selectable ? named[0]!.scope_key : undefined;
     };
@@ -527,7 +540,7 @@ export class EngineMailImapStore implements MailImapStore {
       mime_mismatch: answer.mime_mismatch === true,
       size_bytes: bytes.length,
       sha256,
-      data_base64: answer.base64_bytes ? Buffer.from(answer.base64_bytes).toString('latin1') : answer.data_base64,
+      data_base64: answer.base64_bytes ? textOfBytes(answer.base64_bytes) : answer.data_base64,
     };
   }
 
@@ -601,6 +614,10 @@ function taskAnswer(answer: EngineEvent | Error): { ok: boolean; error?: string 
 /** The engine refuses any command in the same words as a task. */
 const failureIn = (answer: EngineEvent, fallback: string): string =>
   answer.event === 'task_result' && !answer.ok ? answer.error || fallback : unexpected(answer);
+
+/** Without a copy of what may be a large file. */
+export const textOfBytes = ({ buffer, byteOffset, length }: Uint8Array): string =>
+  Buffer.from(buffer, byteOffset, length).toString('latin1');
 
 export async function sha256Of(bytes: Buffer): Promise<string> {
   const hash = createHash('sha256');

@@ -11,7 +11,7 @@ import type { Evidence, EvidenceMessage, EvidenceQuery } from '../../engine/evid
 import { failureText } from '../../shared/failureText.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
-import { resolveScopedAccountId, sha256Of } from './engineStore.ts';
+import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { findOnThread } from './patternThread.ts';
 
@@ -222,9 +222,7 @@ export class EngineMailEvidence implements MailEvidence {
       exported_at_ms: this.#now(),
       encoding: 'base64',
       // A long one has come as these very characters.
-      rfc822_base64: answer.base64_bytes
-        ? Buffer.from(answer.base64_bytes).toString('latin1')
-        : bytes.toString('base64'),
+      rfc822_base64: answer.base64_bytes ? textOfBytes(answer.base64_bytes) : bytes.toString('base64'),
     };
   }
 

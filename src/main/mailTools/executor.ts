@@ -60,10 +60,14 @@ export interface MailToolExecutorOptions {
   foldersForAccount?: ReadFolders;
   /** Whether nobody knows of an answer to this invitation if it has left. A second one might contradict it. */
   isAnswerInDoubt?(accountId: AccountId, messageId: string): Promise<boolean>;
+  /** Whether mail there takes labels that are no folders. */
+  hasCategories?(accountId: AccountId): boolean;
   evidence?: MailEvidence;
   fenceContent?: boolean;
   domainSend?: MailDomainSendSeam;
   attachmentOutputMaxChars?: number;
+  /** Writes down what a request does, and keeps it from running where that can't be. */
+  record?(request: MailToolRequest, run: () => Promise<MailToolResult>): Promise<MailToolResult>;
 }
 
 interface Call {
@@ -115,22 +119,24 @@ export class MailToolExecutor implements MailToolRunner {
 
   async execute(request: MailToolRequest): Promise<MailToolResult> {
     if (this.#isKilled()) return failureOf(request, failed('surfaces kill-switch active'));
+    const run = async () => {
+      const { fenceContent = true, attachmentOutputMaxChars: fileMaxChars = TOOL_OUTPUT_MAX_CHARS } = this.#options;
+      const rules = { isFenced: fenceContent, fileMaxChars, audit: (note: string) => this.#audit(note) };
+      try {
+        return await resultOf(request, await this.#run(request), rules);
+      } catch (error) {
+        return failureOf(request, failed(failureText(error, `${request.tool}: failed`)));
+      }
+    };
+    const { record } = this.#options;
+    let answer: Promise<MailToolResult>;
     try {
-      return await this.#once(request, () => this.#answer(request));
+      answer = this.#once(request, () => (record ? record(request, run) : run()));
     } catch {
-      // Nested too deeply to be written down, for one.
+      // Nested too deeply to be written down, for one. So nothing has begun.
       return failureOf(request, failed(`${request.tool}: its arguments can't be read; nothing was done`));
     }
-  }
-
-  async #answer(request: MailToolRequest): Promise<MailToolResult> {
-    const { fenceContent = true, attachmentOutputMaxChars: fileMaxChars = TOOL_OUTPUT_MAX_CHARS } = this.#options;
-    const rules = { isFenced: fenceContent, fileMaxChars, audit: (note: string) => this.#audit(note) };
-    try {
-      return resultOf(request, await this.#run(request), rules);
-    } catch (error) {
-      return failureOf(request, failed(failureText(error, `${request.tool}: failed`)));
-    }
+    return answer;
   }
 
   #audit(note: string): void {
@@ -297,7 +303,7 @@ export class MailToolExecutor implements MailToolRunner {
     // What its folder is may have changed since the user allowed it.
     if (!isBatchable) this.#grants.revoke(key);
 
-    const obstacle = await obstacleTo(tool, args, folders, this.#store);
+    const obstacle = await obstacleTo(tool, args, folders, this.#store, this.#options.hasCategories);
     if (obstacle) return obstacle;
     if (isBatchable && this.#grants.holds(key)) {
       const stop = this.#stopped(call);

@@ -35,9 +35,13 @@ export interface ExecutorPorts extends Pick<
   storedAutonomy(): unknown;
   cloudFiles: Pick<CloudFiles, 'fetchPlatformAttachmentContent'>;
   cloudCalendars: CloudCalendars;
+  /** Whether mail there takes labels that are no folders. */
+  hasCategories(accountId: AccountId): boolean;
   /** Read where a call names no account. */
   defaultAccountId(): AccountId | undefined;
   killSwitch: MailKillSwitch;
+  /** Keeps what the assistant does. The port for agents does that for those. */
+  recordAssistant: NonNullable<MailToolExecutorOptions['record']>;
 }
 
 /** Any file that a mailbox takes fits in, in Base64. */
@@ -99,6 +103,7 @@ export function createExecutors(ports: ExecutorPorts) {
     evidence: new EngineMailEvidence(engine, nextId),
     autonomy: { level: (args) => autonomyLevel(args, ports.storedAutonomy(), store.getSettings) },
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
+    hasCategories: ports.hasCategories,
     foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
     async isAnswerInDoubt(accountId, messageId) {
       const journal = await reader.store().listUnfiledSends();
@@ -108,7 +113,10 @@ export function createExecutors(ports: ExecutorPorts) {
       return journal.ok && journal.rows.some(isDoubtful);
     },
   };
-  const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, options);
+  const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, {
+    ...options,
+    record: ports.recordAssistant,
+  });
   const attachmentOutputMaxChars = LOCAL_ATTACHMENT_CHARS;
   return {
     assistant,

@@ -1,5 +1,6 @@
 /** Makes of what a tool answers what leaves: fenced where others wrote it, and never more than there is room for. */
-import { fieldsOf } from '../../../bridge/values.ts';
+import { fieldsOf, isRecord } from '../../../bridge/values.ts';
+import { jsonInPieces } from '../longJson.ts';
 import { fenceToolContent, holdsForeignWords } from './fence.ts';
 import type { MailToolRequest, MailToolResult, ToolAnswer } from './mailTool.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
@@ -30,11 +31,15 @@ export const failureOf = (request: MailToolRequest, { error }: Pick<Failed, 'err
   error,
 });
 
-export function resultOf(request: MailToolRequest, answer: ToolAnswer, rules: ResultRules): MailToolResult {
+export async function resultOf(
+  request: MailToolRequest,
+  answer: ToolAnswer,
+  rules: ResultRules,
+): Promise<MailToolResult> {
   const failure = failureIn(fieldsOf(answer));
   if (failure) return failureOf(request, failure);
   const { tool } = request;
-  const output = textOf(tool, answer ?? null, rules);
+  const output = await textOf(tool, answer ?? null, rules);
   if (output === undefined) return failureOf(request, failed('tool result not JSON-serializable'));
   const isFile = FILE_TOOLS.has(tool);
   if (isFile && output.length > rules.fileMaxChars) {
@@ -44,7 +49,11 @@ export function resultOf(request: MailToolRequest, answer: ToolAnswer, rules: Re
   return { ...echoOf(request), success: true, output: isFile ? output : cut(output) };
 }
 
-function textOf(tool: string, answer: ToolAnswer | null, { isFenced, audit }: ResultRules): string | undefined {
+async function textOf(
+  tool: string,
+  answer: ToolAnswer | null,
+  { isFenced, audit }: ResultRules,
+): Promise<string | undefined> {
   let data: unknown = answer;
   if (isFenced && holdsForeignWords(tool)) {
     const fenced = fenceToolContent(tool, answer);
@@ -52,7 +61,10 @@ function textOf(tool: string, answer: ToolAnswer | null, { isFenced, audit }: Re
     ({ data } = fenced);
   }
   try {
-    return JSON.stringify(data);
+    if (!FILE_TOOLS.has(tool) || !isRecord(data)) return JSON.stringify(data);
+    const pieces: string[] = [];
+    for await (const piece of jsonInPieces(data)) pieces.push(piece);
+    return pieces.join('');
   } catch {
     return undefined;
   }

@@ -44,6 +44,7 @@ export function AgentAccessPanel() {
         </div>
       )}
       {enabled && <Token access={access} status={status} />}
+      {status?.logFault && <UnusableLog access={access} fault={status.logFault} />}
       <WhatAgentsDid />
     </>
   );
@@ -58,9 +59,14 @@ function obstacle(isOn: boolean, status: AgentAccessLiveStatus | null | undefine
   if (isOn && status.listeningPort === null) {
     return 'Agent access is saved as on, but Tavren Mail isn’t listening for agents. Turn it off and on again, or change the port.';
   }
+  if (isOn && hasEnded(status)) {
+    return `The token ended on ${dayText.format(status.tokenExpiresAt!)}, so agents are turned away. They need a new one.`;
+  }
   if (status.encryptionAvailable) return null;
   return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
 }
+
+const hasEnded = ({ tokenExpiresAt }: AgentAccessLiveStatus) => tokenExpiresAt !== null && tokenExpiresAt <= Date.now();
 
 interface PartProps {
   access: AgentAccess;
@@ -120,7 +126,7 @@ function Token({ access, status }: PartProps) {
       setCopyFault(`The token could not be copied: ${shownFailure(error, 'no reason was given')}`);
     }
   };
-  const expiresAt = status?.tokenExpiresAt;
+  const expiresAt = status && !hasEnded(status) ? status.tokenExpiresAt : null;
   return (
     <SettingGroup title="Token">
       <div className="tavren-agent-token">
@@ -143,10 +149,26 @@ function Token({ access, status }: PartProps) {
       <div className="tavren-settings-actions">
         {!status?.collisionMessage && <NewToken access={access} />}
         <span className="tavren-field-note">
-          {`A new token ends the old one at once.${typeof expiresAt === 'number' ? ` This one ends on ${dayText.format(expiresAt)}.` : ''}`}
+          {`A new token ends the old one at once.${expiresAt ? ` This one ends on ${dayText.format(expiresAt)}.` : ''}`}
         </span>
       </div>
     </SettingGroup>
+  );
+}
+
+function UnusableLog({ access, fault }: Pick<PartProps, 'access'> & { fault: string }) {
+  const { work } = useSyncExternalStore(access.subscribe, access.snapshot);
+  const renew = (
+    <Button isBusy={work === 'log'} onClick={() => void access.beginNewLog()}>
+      Begin a new log
+    </Button>
+  );
+  return (
+    <div className="tavren-agent-notice">
+      <Banner tone="danger" title="Agents can’t work now, and the assistant can’t change anything." actions={renew}>
+        The log of what they do can’t be used: {fault}. Somebody may have changed it. It is kept when a new one begins.
+      </Banner>
+    </div>
   );
 }
 
@@ -171,7 +193,7 @@ function WhatAgentsDid() {
   return (
     <SettingGroup
       title="What agents did"
-      hint={`This log is kept on ${deviceNoun()}. It has nothing of what your mail says.`}
+      hint={`And what the assistant changed. This log is kept on ${deviceNoun()}. It has nothing of what your mail says.`}
     >
       <div ref={placeRef}>
         <AgentAuditLogViewer load={readLog} refreshSignal={refreshSignal} />

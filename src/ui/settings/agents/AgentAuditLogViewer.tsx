@@ -94,7 +94,8 @@ export function summaryOf(entry: AgentAuditLogViewEntry): string {
       return `${entry.method} ${entry.path} · ${entry.status} ${entry.outcome} · ${whoAsked(entry)}`;
     case 'action': {
       const target = [entry.accountId, entry.targetId].filter(Boolean).join(' / ');
-      return `${entry.tool} · ${entry.outcome}${target && ` · ${target}`}`;
+      const who = entry.scope === 'assistant' ? ' · assistant' : '';
+      return `${entry.tool} · ${entry.outcome}${target && ` · ${target}`}${who}`;
     }
     case 'envelope': {
       const { recipients, attachments, sha256 } = entry.envelope;

@@ -13,7 +13,7 @@ import { shownFailure } from '../../shownFailure.ts';
 
 export type AgentAccessBridge = TavrenBridge['settings']['agentAccess'];
 
-type Work = 'switch' | 'token';
+type Work = 'switch' | 'token' | 'log';
 
 export interface AgentAccessState {
   work: Work | null;
@@ -108,6 +108,15 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
         }
       });
     },
+
+    beginNewLog: () =>
+      run('log', async () => {
+        try {
+          status.set(await bridge().beginNewLog());
+        } catch (error) {
+          change({ fault: `Could not begin a new log: ${shownFailure(error, 'no reason was given')}` });
+        }
+      }),
 
     /** As it was typed. */
     takePort: (text: string) =>

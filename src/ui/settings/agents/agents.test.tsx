@@ -23,7 +23,14 @@ const OFF: AgentAccessSettings = SETTINGS_DEFAULTS.agentAccess;
 const refOf = (count: number) => `agent-token:${String(count).padStart(16, '0')}`;
 
 /** A main process that listens on the preferred port, and tells of each write what it is told here. */
-async function show(options: { stored?: AgentAccessSettings; outcome?: AgentAccessOutcome; token?: string } = {}) {
+async function show(
+  options: {
+    stored?: AgentAccessSettings;
+    outcome?: AgentAccessOutcome;
+    token?: string;
+    status?: Partial<AgentAccessLiveStatus>;
+  } = {},
+) {
   let stored = options.stored ?? OFF;
   let tokens = 0;
   const asked: unknown[] = [];
@@ -33,6 +40,8 @@ async function show(options: { stored?: AgentAccessSettings; outcome?: AgentAcce
     encryptionAvailable: true,
     collisionMessage: null,
     tokenExpiresAt: null,
+    logFault: null,
+    ...options.status,
   });
   const mint = () => {
     stored = { ...stored, enabled: true, tokenRef: refOf(++tokens) };
@@ -56,6 +65,10 @@ async function show(options: { stored?: AgentAccessSettings; outcome?: AgentAcce
     [IPC.agentAccessSetPort](port: number) {
       asked.push(port);
       stored = { ...stored, port };
+      return status();
+    },
+    [IPC.agentAccessNewLog]() {
+      options.status = {};
       return status();
     },
     [IPC.agentAccessAuditLog]: () => ({ ok: true, entries: [], integrity: [] }),
@@ -96,6 +109,16 @@ test('says when nothing listens though the setting is on', async () => {
     screen.getByRole('alert').textContent,
     'Agent access is saved as on, but Tavren Mail isn’t listening for agents: port 7326 is in use by another app. Turn it off and on again, or change the port.',
   );
+});
+
+test('a token that has run out is told as a fault, and so is a log that can’t be used, until a new one begins', async () => {
+  const status = { tokenExpiresAt: Date.UTC(2020, 4, 7, 12), logFault: 'it has an orphan outcome' };
+  await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) }, status });
+  assert.match(document.body.textContent, /The token ended on .*2020.*, so agents are turned away/);
+  assert.doesNotMatch(document.body.textContent, /This one ends on/);
+  assert.match(document.body.textContent, /can’t be used: it has an orphan outcome\./);
+  await click(button('Begin a new log'));
+  assert.equal(screen.queryByRole('button', { name: 'Begin a new log' }), null);
 });
 
 test('a port is taken as it may be, once, and keeps no click on the switch waiting for another', async () => {
