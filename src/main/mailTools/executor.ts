@@ -5,7 +5,7 @@
  */
 import { fieldsOf, isFilledText, isNonEmptyText } from '../../../bridge/values.ts';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
-import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { QUARANTINE_FOLDER, type IntentPreviewToken } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -50,6 +50,8 @@ export interface MailToolExecutorOptions {
   audit?(note: string): void;
   batchTtlMs?: number;
   foldersForAccount?: ReadFolders;
+  /** Whether an earlier answer to this invitation may have left. A second one could contradict it. */
+  isAnswerInDoubt?(accountId: AccountId, messageId: string): Promise<boolean>;
   evidence?: MailEvidence;
   fenceContent?: boolean;
   domainSend?: MailDomainSendSeam;
@@ -321,7 +323,10 @@ export class MailToolExecutor implements MailToolRunner {
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
-    const { args, target = {} } = call;
+    const { tool, args, target = {} } = call;
+    if (await this.#options.isAnswerInDoubt?.(String(args['account_id']), String(args['message_id']))) {
+      return failed(`${tool}: send outcome unknown — an earlier answer may have left, and a person has to look`);
+    }
     const reply = await writeInvitationReply(this.#store, args, target);
     if (!reply.ok) return reply;
     const { partstat, ...letter } = reply;
