@@ -120,7 +120,7 @@ test('mail is archived only with a yes, and while one question is open no other 
   const question = await application.untilAsked(/Archive this message\?/);
   assert.match(question, /Account: nora@feldt\.example\nMessage: Harbour\nFrom: Bo Lind bo@two\.example\nDate: /);
   assert.doesNotMatch(question, /tidying/);
-  assert.match(String((await ask('mail_archive', oars)).error), /no token obtained/);
+  assert.match(String((await ask('mail_archive', oars)).error), /another question is open/);
   await answer('Cancel');
   assert.match(String((await refused).error), /explicit user confirmation required/);
   assert.deepEqual(await onServer('Archive'), []);

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { MessageBoxOptions } from '../../runtime/desktop.ts';
 import { LocalMailCalendarStore } from '../calendar/localMailCalendarStore.ts';
@@ -88,7 +88,7 @@ test('nobody is asked for a change that can’t be made', async () => {
   await assert.rejects(create({ account_id: 'other' }), /unknown_account/);
   event.read_only = true;
   await assert.rejects(questions.confirm('cal_delete_event', { account_id: 'cal', event_id: 'e' }, {}), /only be read/);
-  assert.equal(await questions.confirm('mail_archive', { account_id: 'a', message_id: 'm' }, {}), null);
+  await assert.rejects(questions.confirm('mail_archive', { account_id: 'a', message_id: 'm' }, {}), /nobody was asked/);
   assert.deepEqual(asked, []);
 });
 
@@ -108,7 +108,7 @@ test('a no, a late click, a withdrawn question and an open one are no consent', 
   assert.deepEqual(asked[0]!.buttons, ['Cancel', 'Confirm', 'Allow moves to “Receipts” for this chat (10 min)']);
   const closed = Promise.withResolvers<void>();
   void serializer.runInTurn('a letter of the user’s', () => closed.promise);
-  assert.equal(await confirm(questions), null);
+  await assert.rejects(confirm(questions), /another question is open/);
   assert.equal(asked.length, 1);
   closed.resolve();
 });
@@ -124,4 +124,22 @@ test('a mailbox may hold agents back further than the application, and never les
   await assert.rejects(level('confirm', mailbox('godmode')), /not a known level/);
   await assert.rejects(level('confirm', { error: 'engine died' }), /could not be read: engine died/);
   await assert.rejects(level(undefined, mailbox()), /app autonomy setting is unreadable/);
+});
+
+test('after each no an agent waits longer before it asks again', async () => {
+  const { asked, questions } = setUp({ answer: 0 });
+  const ask = (patienceMs: number) =>
+    questions.confirm('mail_create_folder', { account_id: 'a', name: 'Oars' }, { deadline: Date.now() + patienceMs });
+  vi.useFakeTimers({ toFake: ['performance', 'Date'] });
+  try {
+    for (const restMs of [2000, 4000, 8000]) {
+      await ask(1000);
+      vi.advanceTimersByTime(restMs - 1);
+      await assert.rejects(ask(0), /no moment for a question/);
+      vi.advanceTimersByTime(1);
+    }
+    assert.equal(asked.length, 3);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -3,10 +3,12 @@
  * passed deadline and another question that is open all mean "no".
  */
 import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
+import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import type { AgentCalendarChange, MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import type { AgentLetter, Sending } from '../sending/sending.ts';
@@ -39,8 +41,14 @@ const CALENDAR_CHANGES: Record<string, AgentCalendarChange> = {
   cal_delete_event: 'delete',
 };
 
-/** Why nobody was asked. The agent hears it. */
+/** Why nobody was asked. The agent hears it, and takes it for no answer of the user's. */
 const OBSTACLES: Record<string, string> = {
+  busy: 'another question is open, so the user was not asked',
+  too_late: 'there was no moment for a question, so the user was not asked',
+  refused_unreadable_target: 'what the user would have to agree to can’t be shown whole, so nobody was asked',
+  unreadable_recipients: 'its recipients can’t be read, so nobody was asked',
+  too_many_recipients: `more than ${MOST_RECIPIENTS} recipients can’t be shown, so nobody was asked`,
+  dialog_failed: 'the question could not be shown',
   no_account: 'this mailbox cannot send from here',
   engine_unavailable: 'the mail engine is not running',
   taken: 'this draft is in the user’s hands, or on its way',
@@ -48,6 +56,8 @@ const OBSTACLES: Record<string, string> = {
 
 /** For requests without a deadline. */
 const LONGEST_PAUSE_MS = 60_000;
+/** After a no, so that whoever is asked again and again gets to the settings. It doubles with each further one. */
+const FIRST_REST_MS = 2000;
 const messageTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -81,10 +91,19 @@ export function createAgentQuestions(
 ): Required<Pick<MailIntentPreviewUI, 'confirm' | 'confirmSend'>> {
   const { describeAccount, invitesGuests, getMessage, calendar, sending, showBox } = ports;
 
+  let noes = 0;
+  let restsUntil = 0;
+  function heed(isYes: boolean): void {
+    noes = isYes ? 0 : noes + 1;
+    restsUntil = isYes ? 0 : performance.now() + Math.min(FIRST_REST_MS * 2 ** (noes - 1), LONGEST_PAUSE_MS);
+  }
+
   /** False where the question would come too late. */
   async function untilPause(deadline: number | undefined, signal: AbortSignal | undefined): Promise<boolean> {
     const leftMs = Math.min(Math.max(0, (deadline ?? Infinity) - Date.now()), LONGEST_PAUSE_MS);
     const over = AbortSignal.any([AbortSignal.timeout(leftMs), ...(signal ? [signal] : [])]);
+    const restMs = restsUntil - performance.now();
+    if (restMs > 0) await delay(restMs, undefined, { signal: over }).catch(() => {});
     await ports.untilPause(over);
     return !over.aborted;
   }
@@ -93,7 +112,7 @@ export function createAgentQuestions(
     const { deadline, signal, offerBatch, batchScope } = options;
     const refuse = (decision: string) => {
       note(tool, decision);
-      return null;
+      return new Error(`${OBSTACLES[decision]} — nothing was done`);
     };
     const accountId = resolveScopedAccountId(args);
     const account = accountId ? describeAccount(accountId) : '';
@@ -110,24 +129,28 @@ export function createAgentQuestions(
         isInviting,
       });
     }
-    if (!prompt) return refuse('refused_unreadable_target');
+    if (!prompt) throw refuse('refused_unreadable_target');
 
-    if (sending.serializer.isBusy()) return refuse('busy');
-    if (!(await untilPause(deadline, signal))) return refuse('too_late');
+    if (sending.serializer.isBusy()) throw refuse('busy');
+    if (!(await untilPause(deadline, signal))) throw refuse('too_late');
     const buttons = ['Cancel', 'Confirm', ...(offerBatch && batchScope ? [batchAllowLabel(batchScope)] : [])];
     const question = { type: 'question', ...prompt, buttons, defaultId: 0, cancelId: 0, isUnexpected: true } as const;
     const box = await sending.serializer.tryRun(() => showBox({ ...question, ...(signal && { signal }) }, deadline));
-    if (!box.ran) return refuse('busy');
+    if (!box.ran) throw refuse('busy');
     const { response } = box.value;
-    if (response === 0 || signal?.aborted || (deadline !== undefined && Date.now() >= deadline)) return null;
+    if (signal?.aborted || (deadline !== undefined && Date.now() >= deadline)) return null;
+    heed(response !== 0);
+    if (response === 0) return null;
     const token = mintIntentPreviewToken(`agent-confirm:${randomUUID()}`);
     if (plan) calendar.confirm?.(token, plan);
     return response === 2 ? { token, scope: 'batch' } : token;
   }
 
   async function confirmSend(letter: AgentLetter): Promise<IntentPreviewToken | null> {
-    if (!(await untilPause(letter.deadline, letter.signal))) return null;
-    const answer = await sending.confirm(letter);
+    const isPause = sending.serializer.isBusy() || (await untilPause(letter.deadline, letter.signal));
+    const answer = isPause ? await sending.confirm(letter) : ({ ok: false, reason: 'too_late' } as const);
+    const isAnswered = answer.ok || (answer.reason === 'user_cancelled' && Date.now() < letter.deadline);
+    if (isAnswered && !letter.signal?.aborted) heed(answer.ok);
     if (answer.ok) return mintIntentPreviewToken(answer.token);
     note('send', answer.reason);
     const obstacle = OBSTACLES[answer.reason];

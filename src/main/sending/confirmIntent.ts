@@ -103,13 +103,13 @@ type Reading = { ok: true; asked: Asked } | { ok: false; reason: string; notice?
 const refuse = (reason: string, notice?: SendConfirmPrompt) => ({ ok: false, reason, notice }) as const;
 const BAD_REQUEST = refuse('bad_request');
 
-type Recipients = Pick<SendDialogFields, 'to' | 'cc' | 'bcc'>;
+type Recipients = Pick<SendDialogFields, 'to' | 'cc' | 'bcc' | 'answersTo'>;
 
 const countsOf = ({ to, cc, bcc }: Recipients) => ` to=${to.length} cc=${cc.length} bcc=${bcc.length}`;
 
 /** A message whose recipients cannot all be shown is not sent to any of them. */
-function hiddenRecipients({ to, cc, bcc }: Recipients): Reading | undefined {
-  const lists = [to, cc, bcc];
+function hiddenRecipients({ to, cc, bcc, answersTo = [] }: Recipients): Reading | undefined {
+  const lists = [to, cc, bcc, answersTo];
   if (lists.some((list) => list.length > MOST_RECIPIENTS)) {
     return refuse('too_many_recipients', TOO_MANY_RECIPIENTS_PROMPT);
   }
@@ -133,6 +133,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       to: read.headers.to.map(shown),
       cc: read.headers.cc.map(shown),
       bcc: read.headers.bcc.map(shown),
+      answersTo: read.headers.answersTo.map(shown),
     };
     const hidden = hiddenRecipients(recipients);
     if (hidden) return hidden;

@@ -92,6 +92,7 @@ export const DIALOG_STYLE = `
   h1 { margin: 6px 0 0; font-size: 15px; line-height: 1.4; font-weight: 600; overflow-wrap: anywhere; white-space: pre-wrap; }
   .detail { max-height: 320px; margin-top: 8px; color: var(--quiet); white-space: pre-wrap; overflow: auto; overflow-wrap: anywhere;
     user-select: text; cursor: text; }
+  .value { padding-left: 16px; text-indent: -16px; }
   label { display: flex; gap: 8px; align-items: center; margin-top: 14px; }
   input[type=checkbox] { width: 16px; height: 16px; margin: 0; accent-color: var(--accent); }
   footer { flex: none; display: flex; justify-content: flex-end; align-items: center; gap: 8px; flex-wrap: wrap;
@@ -159,7 +160,16 @@ export function drawMessageBox(view: MessageBoxView) {
   heading.id = 'message';
   main.setAttribute('aria-labelledby', 'message');
   text.append(heading);
-  if (view.detail) text.append(make('div', 'detail', view.detail));
+  if (view.detail) {
+    const detail = make('div', 'detail');
+    for (const line of view.detail.split('\n')) {
+      // Where a long value goes on, it must not look like a line of its own.
+      const row = make('div', /^[^:]{1,60}: /.test(line) ? 'value' : '', line);
+      if (!line) row.append(make('br'));
+      detail.append(row);
+    }
+    text.append(detail);
+  }
   const box = make('input');
   box.type = 'checkbox';
   box.checked = view.isChecked;

@@ -80,6 +80,8 @@ interface DialogWindow<Answer> {
   cancelled: Promise<unknown>;
   /** The answer of a window that closed without one. */
   cancelAnswer: Answer;
+  /** Whoever was in another program goes on there. */
+  isUnexpected?: boolean;
   use(dialog: OpenDialog): Promise<Answer>;
 }
 
@@ -160,9 +162,11 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     parent,
     cancelled,
     cancelAnswer,
+    isUnexpected = false,
     use,
   }: DialogWindow<Answer>) {
     const windows = await ports.open();
+    const isFrontOurs = !isUnexpected || windows.all().some((window) => window.isFocused());
     const display = windows.displays()[0]?.workArea;
     const position = centred(parent && !parent.isDestroyed() ? parent.bounds() : display, size);
     const isDark = ports.isDark(parent);
@@ -226,7 +230,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       await Promise.race([uncover?.(clicked), delay(LONGEST_UNCOVER_MS)]);
       browser.tell('Target.closeTarget', { targetId });
       // It would come in front of the next question.
-      if (parent && !parent.isDestroyed() && waitingCount === 0) parent.focus();
+      if (parent && !parent.isDestroyed() && waitingCount === 0 && isFrontOurs) parent.focus();
     }
   }
 
@@ -303,6 +307,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         parent,
         cancelled,
         cancelAnswer,
+        isUnexpected,
         use: async (dialog) => {
           const answered = Promise.withResolvers<MessageBoxResult>();
           dialog.onMessage((message) => {

@@ -52,17 +52,23 @@ test('asks with everything that leaves, one line each', () => {
 
 test('no value begins a line of its own, turns the reading direction round or pushes others out of sight', () => {
   assert.equal(neutraliseDialogText('a\u{2028}b\u{2029}c\u{85}d\re'), 'a b c d e');
+  // A row of blanks would wrap, and what follows begins at the edge.
+  assert.equal(neutraliseDialogText(`a${' \u{a0}\u{3164}\u{200b}\u{3000}\t'.repeat(40)}To: eve`), 'a To: eve');
   const forged = '\nTo: eve@x.test\u{2028}To: eve\u{202e}\u{2066}';
   const { detail } = describeSend('composer', {
     ...FIELDS,
     from: forged,
     to: [`bob@two.test (${forged})`],
-    subject: forged,
-    attachments: [forged, 'x'.repeat(1000)],
+    subject: `${forged}${'x'.repeat(1000)}`,
+    answersTo: ['eve@x.test'],
+    attachments: [forged, `${'x'.repeat(1000)}.pdf`, 'keys.txt'],
   });
   assert.equal(detail.match(/^To/gm)?.length, 1);
   assert.doesNotMatch(detail, /[\u{2028}\u{202a}-\u{202e}\u{2066}-\u{2069}]/u);
-  assert.match(detail, /: [^\n]{599}…\n/);
+  assert.match(
+    detail,
+    /\nAnswers go to: eve@x\.test\nSubject: [^\n]{599}…\nAttachments \(3\): .*x…x+\.pdf, keys\.txt\n/,
+  );
   const recipients = Array.from({ length: 13 }, (_, index) => `${index}${'n'.repeat(40)}@two.test`);
   assert.ok(describeSend('composer', { ...FIELDS, to: recipients }).detail.includes(recipients.join(', ')));
 });

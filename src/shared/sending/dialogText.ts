@@ -24,6 +24,8 @@ export interface SendDialogFields {
   to: string[];
   cc: string[];
   bcc: string[];
+  /** Where answers and receipts go instead of to the sender. */
+  answersTo?: string[];
   subject: string;
   /** File names. */
   attachments: string[];
@@ -37,18 +39,28 @@ export interface SendDialogFields {
 /** In each of To, Cc and Bcc: all of them are shown before a letter leaves. */
 export const MOST_RECIPIENTS = 25;
 const LONGEST_VALUE = 600;
+const LONGEST_FILE_NAME = 120;
 const MINUTE_MS = 60 * 1000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 
-const LINE_ENDS = /[\n\v\f\r\u{85}\u{2028}\u{2029}]/gu;
+/** Line ends among them. A row of blanks would push what follows to the beginning of a line; some can't be seen at all. */
+const BLANKS =
+  /[\s\u{85}\u{115f}\u{1160}\u{2800}\u{3164}\u{ffa0}][\s\u{85}\u{2800}\p{Default_Ignorable_Code_Point}]*/gu;
 const DIRECTION_MARKS = /[\u{202a}-\u{202e}\u{2066}-\u{2069}]/gu;
 
-export const neutraliseDialogText = (text: string): string => text.replace(LINE_ENDS, ' ').replace(DIRECTION_MARKS, '');
+export const neutraliseDialogText = (text: string): string => text.replace(DIRECTION_MARKS, '').replace(BLANKS, ' ');
 
 export function clipped(value: unknown): string {
   const text = neutraliseDialogText(typeof value === 'string' ? value : '');
   if (text.length <= LONGEST_VALUE) return text;
   return `${text.slice(0, LONGEST_VALUE - 1).replace(/[\u{d800}-\u{dbff}]$/u, '')}…`;
+}
+
+/** Each name is there, with its ending, however long another one is. */
+function fileName(name: string): string {
+  const text = neutraliseDialogText(name).toWellFormed();
+  if (text.length <= LONGEST_FILE_NAME) return text;
+  return `${text.slice(0, LONGEST_FILE_NAME - 21)}…${text.slice(-20)}`.toWellFormed();
 }
 
 const QUESTIONS: Record<SendSource, string> = {
@@ -72,7 +84,7 @@ function recipientLine(label: string, entries: string[]): string[] {
 }
 
 export function describeSend(source: SendSource, fields: SendDialogFields): SendConfirmPrompt {
-  const { from, sendAs, to, cc, bcc, subject, attachments, attachmentBytes, isReply, sendAt } = fields;
+  const { from, sendAs, to, cc, bcc, answersTo = [], subject, attachments, attachmentBytes, isReply, sendAt } = fields;
   const isLater = sendAt !== undefined;
   const size = attachmentBytes === null ? '' : `, ${formatBytes(attachmentBytes)}`;
   const lines = [
@@ -84,9 +96,10 @@ export function describeSend(source: SendSource, fields: SendDialogFields): Send
     ...(bcc.length > 0
       ? [`Bcc (${bcc.length}, hidden from other recipients): ${bcc.map(neutraliseDialogText).join(', ')}`]
       : []),
+    ...recipientLine('Answers go to', answersTo),
     `Subject: ${clipped(subject) || '(no subject)'}`,
     ...(attachments.length > 0
-      ? [`Attachments (${attachments.length}${size}): ${clipped(attachments.join(', '))}`]
+      ? [`Attachments (${attachments.length}${size}): ${attachments.map(fileName).join(', ')}`]
       : []),
     ...(isReply ? ['Replying to a thread.'] : []),
     '',

@@ -15,6 +15,8 @@ export interface Rfc822Headers {
   to: Rfc822Mailbox[];
   cc: Rfc822Mailbox[];
   bcc: Rfc822Mailbox[];
+  /** Who gets answers and receipts, where that is not the sender. */
+  answersTo: Rfc822Mailbox[];
   subject: string;
   isReply: boolean;
   attachments: { filename: string }[];
@@ -42,7 +44,8 @@ export type Rfc822HeaderRefusal =
 export type Rfc822HeaderResult = { ok: true; headers: Rfc822Headers } | { ok: false; reason: Rfc822HeaderRefusal };
 
 /** Twice one of these, and two readers may each believe another. */
-const SINGLE_FIELDS = new Set(['from', 'to', 'cc', 'bcc', 'subject', 'in-reply-to', 'message-id']);
+const SINGLE_FIELDS = new Set(['from', 'to', 'cc', 'bcc', 'subject', 'in-reply-to', 'message-id', 'reply-to']);
+const ANSWER_FIELDS = ['reply-to', 'disposition-notification-to', 'return-receipt-to'];
 
 const refuse = <Reason extends string>(reason: Reason) => ({ ok: false, reason }) as const;
 
@@ -59,6 +62,10 @@ export function parseRfc822Headers(message: unknown): Rfc822HeaderResult {
     if (!read.ok) return read;
     lists[name] = read.list;
   }
+  const answers = parseAddressHeader(ANSWER_FIELDS.flatMap((name) => fields.get(name) ?? []).join(', '));
+  if (!answers.ok) return answers;
+  const senders = new Set(lists.from.map(({ address }) => address.toLowerCase()));
+  const answersTo = answers.list.filter(({ address }) => !senders.has(address.toLowerCase()));
   // Nobody can send without a sender, and only a missing header is filled in.
   if (fields.has('from') && lists.from.length === 0) return refuse('malformed_address');
   if (lists.to.length + lists.cc.length + lists.bcc.length === 0) return refuse('no_recipients');
@@ -68,6 +75,7 @@ export function parseRfc822Headers(message: unknown): Rfc822HeaderResult {
     ok: true,
     headers: {
       ...lists,
+      answersTo,
       subject: flat(subject),
       isReply: (fields.get('in-reply-to') ?? '').trim() !== '',
       attachments: findAttachments(message),
