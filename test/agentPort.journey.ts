@@ -175,6 +175,23 @@ test('a web page, also under a name that leads here, learns nothing and pushes n
   assert.equal((await call('GET /health')).status, 200);
 });
 
+test('the question of an agent that has gone closes, and nothing is done', async () => {
+  const message_id = await messageOf('Oars');
+  const agent = new AbortController();
+  const asking = fetch(`http://127.0.0.1:${port}/mail/archive`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+    body: JSON.stringify({ account_id: ACCOUNT, message_id }),
+    signal: agent.signal,
+  });
+  const isCutOff = assert.rejects(asking);
+  await application.untilAsked(/Message: Oars/);
+  agent.abort();
+  await isCutOff;
+  await until('the question is gone', isQuestionGone);
+  assert.ok(await isIn('INBOX', 'Oars'));
+});
+
 test('access that is turned off closes the open question as a no, and the port', async () => {
   const message_id = await messageOf('Oars');
   const asking = call('POST /mail/archive', { message_id });

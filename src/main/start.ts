@@ -561,6 +561,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     cloudFiles,
     cloudCalendars,
     defaultAccountId: () => accounts.ids()[0],
+    hasCategories: accounts.hasCategories,
     describeAccount,
     invitesGuests: calendars.invitesGuests,
     showBox,

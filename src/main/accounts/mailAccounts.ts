@@ -292,6 +292,8 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return known.map(({ account_id }) => account_id);
     },
     isWritable,
+    hasCategories: (accountId: AccountId) =>
+      [standalone.get(accountId), railMap.get(accountId)].some((record) => record?.provider === 'm365'),
     /** By which the user knows the mailbox. */
     addressOf(accountId: AccountId): string {
       const record = standalone.get(accountId);

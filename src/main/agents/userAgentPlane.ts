@@ -74,6 +74,7 @@ interface Call {
   actionId: string | null;
 }
 
+const CALLER_GONE = 'the caller has gone';
 const UNAUTHORIZED = refusal(401, 'unauthorized', 'this needs the token from the settings of Tavren Mail');
 const NOT_FOUND = refusal(404, 'not_found', 'there is no such route');
 const NO_AUDIT_LOG = refusal(503, 'mail_unavailable', 'the durable audit log is unavailable');
@@ -182,6 +183,8 @@ export class UserAgentPlane {
     };
     const ending = new AbortController();
     this.#running.add(ending);
+    // Nobody would hear what came of it, and the user would be asked for nothing.
+    response.once('close', () => ending.abort(CALLER_GONE));
     try {
       const stranger = this.#admit(request, call);
       if (stranger) await this.#turnAway(call, stranger, response);
@@ -219,7 +222,7 @@ export class UserAgentPlane {
   async #answer(request: IncomingMessage, call: Call, response: ServerResponse, signal: AbortSignal): Promise<void> {
     const answer = await this.#answerTo(request, call, signal);
     // Whatever it says was meant for a token that is worth nothing any more.
-    await this.#end(call, signal.aborted ? UNAUTHORIZED : answer, response);
+    await this.#end(call, signal.aborted && signal.reason !== CALLER_GONE ? UNAUTHORIZED : answer, response);
   }
 
   #end(call: Call, { status, outcome, error, message, body }: Answer, response: ServerResponse): Promise<void> {

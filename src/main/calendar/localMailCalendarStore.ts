@@ -118,6 +118,10 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     const found = op === 'create' ? undefined : await this.#findChangeable(accountId, eventId);
     if (found && !found.ok) return found;
     const kept = found?.event;
+    const isCalledBy = [kept?.organizer_email, change['organizer_email']].filter(isFilledText);
+    if (new Set(isCalledBy.map((address) => address.toLowerCase())).size > 1) {
+      return refuse('nobody can change who calls an event');
+    }
     // The assistant may name only what it changes. Without the rest, the place, the notes and all guests would be deleted.
     // Whoever names another time says with it whether that means whole days.
     const whole: ToolArguments = { ...kept, ...('start' in change && { all_day: false }), ...change };
@@ -127,7 +131,15 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     if (!made.ok) return made;
     const { command } = made;
     const changed = 'event' in command ? (command.event as CalendarEventWire) : undefined;
-    return { ok: true, accountId, command, event: { ...kept, ...changed } as CalendarEventWire };
+    const stay = new Set(changed?.attendees.map(({ email }) => email.toLowerCase()));
+    const guests = changed ? (kept?.attendees ?? []).map(({ email }) => email) : [];
+    return {
+      ok: true,
+      accountId,
+      command,
+      event: { ...kept, ...changed } as CalendarEventWire,
+      leftOut: guests.filter((email) => !stay.has(email.toLowerCase())),
+    };
   }
 
   async #findChangeable(accountId: AccountId, eventId: string) {

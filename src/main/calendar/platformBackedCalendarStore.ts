@@ -13,7 +13,14 @@ export type AgentCalendarChange = 'create' | 'update' | 'delete';
 
 /** What a change would do, with the event as it will be, or as it is where it goes. */
 export type PlannedChange =
-  | { ok: true; accountId: AccountId; command: ClientCommand; event: CalendarEventWire }
+  | {
+      ok: true;
+      accountId: AccountId;
+      command: ClientCommand;
+      event: CalendarEventWire;
+      /** Guests whom the change takes off the event: they may hear that it is cancelled. */
+      leftOut: string[];
+    }
   | { ok: false; reason: string };
 
 /** What the assistant's calendar tools work on. */

@@ -76,6 +76,9 @@ test('a change of an event is shown as the event will be, with the guests that i
     ['Board meeting', 'Boat house', 'v1', token],
   );
 
+  await questions.confirm('cal_update_event', { account_id: 'cal', event_id: 'e', attendees: [] }, {});
+  assert.match(asked.pop()!.detail!, /\nInvitations: none\nNo longer among the guests \(1\):\n {2}• bo@two\.test\n/);
+
   await questions.confirm('cal_delete_event', { account_id: 'cal', event_id: 'e' }, {});
   assert.match(asked[1]!.detail!, /\nTitle: Another meeting\n[^]*\nGuests \(1\):\n {2}• bo@two\.test\n/);
 });
@@ -86,6 +89,8 @@ test('nobody is asked for a change that can’t be made', async () => {
   const create = (more: object) => questions.confirm('cal_create_event', { ...lunch, ...more }, {});
   await assert.rejects(create({ rrule: 'FREQ=DAILY' }), /repeating events/);
   await assert.rejects(create({ account_id: 'other' }), /unknown_account/);
+  const stolen = { account_id: 'cal', event_id: 'e', organizer_email: 'eve@evil.test' };
+  await assert.rejects(questions.confirm('cal_update_event', stolen, {}), /nobody can change who calls/);
   event.read_only = true;
   await assert.rejects(questions.confirm('cal_delete_event', { account_id: 'cal', event_id: 'e' }, {}), /only be read/);
   await assert.rejects(questions.confirm('mail_archive', { account_id: 'a', message_id: 'm' }, {}), /nobody was asked/);

@@ -127,6 +127,7 @@ export function createAgentQuestions(
       const isInviting = invitesGuests(plan.accountId, plan.event.organizer_email) !== false;
       prompt = describeAgentAction(tool, { ...args, event: plan.event }, describeAccount(plan.accountId), target, {
         isInviting,
+        leftOut: plan.leftOut,
       });
     }
     if (!prompt) throw refuse('refused_unreadable_target');

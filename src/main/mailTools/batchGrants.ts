@@ -1,12 +1,16 @@
 /** Which changes the user may allow for a while, in one chat: the same one again, to the same place, and never one that hides mail. */
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
+import { QUARANTINE_FOLDER } from '../../engine/tasks.ts';
 import type { BatchScope, ToolArguments } from './mailTool.ts';
 
 export const NEVER_BATCH_ROLES: ReadonlySet<string> = new Set(['trash', 'spam', 'junk']);
 /** Folders that other programs made may tell what they are by their name alone. */
 const NEVER_BATCH_FOLDER_NAME =
   /\b(?:trash|spam|junk|deleted (?:items|messages)|bin|papelera|cestino|papierkorb|corbeille|lixeira|prullenbak|no deseado|ind[ée]sirables?)\b/i;
+
+/** What is set aside hides mail too. */
+const isNeverBatched = (name: string) => name.includes(QUARANTINE_FOLDER) || NEVER_BATCH_FOLDER_NAME.test(name);
 
 export interface Batch {
   scope: BatchScope;
@@ -35,10 +39,14 @@ export const foldersNamed = (place: unknown, folders: readonly FolderTreeNode[])
   );
 };
 
+/** Some servers empty the folders within a bin along with it. */
+export const isInBin = ({ role, parent }: FolderTreeNode, folders: readonly FolderTreeNode[]): boolean =>
+  NEVER_BATCH_ROLES.has(role) || folders.some((folder) => folder.scope_key === parent && isInBin(folder, folders));
+
 function destinationOf(place: unknown): { key: string; label: string } | null {
   const name = placeName(place);
   const label = name.trim();
-  if (!label || NEVER_BATCH_FOLDER_NAME.test(label)) return null;
+  if (!label || isNeverBatched(label)) return null;
   if (typeof place !== 'string') return { key: JSON.stringify({ custom: name }), label };
   if (NEVER_BATCH_ROLES.has(label.toLowerCase())) return null;
   return { key: JSON.stringify(name), label: label[0]!.toUpperCase() + label.slice(1) };
@@ -69,7 +77,7 @@ export function batchFolderAllowed(place: unknown, folders: readonly FolderTreeN
     selectable === 1 &&
     typeof role === 'string' &&
     !NEVER_BATCH_ROLES.has(role) &&
-    ![scope_key, display_name].some((name) => NEVER_BATCH_FOLDER_NAME.test(name))
+    ![scope_key, display_name].some(isNeverBatched)
   );
 }
 

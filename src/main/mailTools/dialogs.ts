@@ -117,13 +117,20 @@ function timeOf(value: unknown): string {
   return Number.isNaN(ms) ? text || '(none given)' : eventTime.format(ms);
 }
 
-/** `isInviting` says whether the calendar tells the guests. Null where somebody could not be shown. */
-function calendarWriteLines(tool: string, args: ToolArguments, isInviting: boolean): string[] | null {
+interface EventGuests {
+  /** Whether the calendar tells them. */
+  isInviting: boolean;
+  /** Who is a guest now and will be none. */
+  leftOut: readonly string[];
+}
+
+/** Null where somebody could not be shown. */
+function calendarWriteLines(tool: string, args: ToolArguments, { isInviting, leftOut }: EventGuests): string[] | null {
   const event = args['event'] ?? args;
   if (!isRecord(event)) return null;
   const { subject, start, end, location, rrule, organizer_email: organizer = null, notes } = event;
   const attendees = event['attendees'] ?? [];
-  if (!Array.isArray(attendees) || attendees.length > MAX_DIALOG_RECIPIENTS) return null;
+  if (!Array.isArray(attendees) || Math.max(attendees.length, leftOut.length) > MAX_DIALOG_RECIPIENTS) return null;
   const guests = attendees.map((guest) => fieldsOf(guest)['email']);
   if (!guests.every(isShownAddress) || (organizer !== null && !isShownAddress(organizer))) return null;
 
@@ -143,6 +150,8 @@ function calendarWriteLines(tool: string, args: ToolArguments, isInviting: boole
     `Organizer: ${organizer === null ? '(not set — your calendar account)' : neutraliseDialogText(organizer)}`,
     ...(guests.length > 0 ? [`${lead} (${guests.length}):`] : isDeletion ? [] : ['Invitations: none']),
     ...guests.map((email) => `  • ${neutraliseDialogText(email)}`),
+    ...(leftOut.length > 0 ? [`No longer among the guests (${leftOut.length}):`] : []),
+    ...leftOut.map((email) => `  • ${clipped(email)}`),
     // Guests get them too. They come last, where they push nobody out of sight.
     ...(isFilledText(notes) ? [`Notes: ${neutraliseDialogText(notes)}`] : []),
   ];
@@ -154,7 +163,7 @@ export function describeAgentAction(
   args: ToolArguments,
   account: string,
   target: TargetMessageView | null,
-  { isInviting = true } = {},
+  { isInviting = true, leftOut = [] }: Partial<EventGuests> = {},
 ): AgentActionPrompt | null {
   const canonical = FOLDER_ALIASES[tool] ?? tool;
   const copy = ACTION_COPY[canonical] ?? {
@@ -172,7 +181,7 @@ export function describeAgentAction(
   const isOnCalendar = RECIPIENT_TOOLS.has(canonical) || (canonical === 'cal_delete_event' && isRecord(args['event']));
   const fields = isOnCalendar ? null : actedFields(canonical, args);
   if (isOnCalendar) {
-    const event = calendarWriteLines(canonical, args, isInviting);
+    const event = calendarWriteLines(canonical, args, { isInviting, leftOut });
     if (!event) return null;
     lines.push(...event);
   } else if (fields) {

@@ -280,6 +280,12 @@ const quarantines: [name: string, looks: (FolderTreeNode[] | Error)[], ops: stri
   ['a known folder takes it', [[aside()]], ['move'], { folder_created: false }],
   ['a new one takes it once it is there', [[], [], [aside()]], ['create_folder', 'move'], { folder_created: true }],
   [
+    'one that lies in the bin is gone',
+    [[aside({ parent: 'Trash' }), aside({ scope_key: 'Trash', role: 'trash', display_name: 'Trash' })], [aside()]],
+    ['create_folder', 'move'],
+    { folder_created: true },
+  ],
+  [
     'one that never comes takes nothing',
     [[]],
     ['create_folder'],

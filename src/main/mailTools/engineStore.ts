@@ -21,6 +21,7 @@ import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import { createPace } from '../pace.ts';
 import { buildAgentDraft, type BuiltDraft, namedAsDraft, senderOf, type SignatureState } from './agentDraft.ts';
+import { isInBin } from './batchGrants.ts';
 import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { NO_REPLY, readSettingsPatch } from './settingsPatch.ts';
 
@@ -188,6 +189,16 @@ export class EngineMailImapStore implements MailImapStore {
     };
   }
 
+  async getReply(args: ToolArguments): Promise<ToolAnswer> {
+    const account_id = resolveScopedAccountId(args);
+    if (!account_id) return refuse(NO_ACCOUNT);
+    const answer = await this.#tryTo({ command: 'get_out_of_office', account_id });
+    if (answer instanceof Error) return refuse(answer.message);
+    return answer.event === 'out_of_office'
+      ? { ok: true, out_of_office: answer.out_of_office }
+      : refuse(failureIn(answer, 'the automatic reply could not be read'));
+  }
+
   async setSettings(args: ToolArguments): Promise<ToolAnswer> {
     const accountId = resolveScopedAccountId(args);
     if (!accountId) return refuse(NO_ACCOUNT);
@@ -307,8 +318,10 @@ export class EngineMailImapStore implements MailImapStore {
     if (!message_id) return refuse('message_id required; nothing was moved');
     if (!folders) return refuse('the folder list is unavailable; nothing was moved');
     const find = async () => {
-      const named = (await folders(account_id)).filter(
-        ({ display_name, scope_key }) => display_name === folderName || scope_key === folderName,
+      const known = await folders(account_id);
+      // Other programs delete a folder by moving it into the bin.
+      const named = known.filter(
+        (folder) => [folder.display_name, folder.scope_key].includes(folderName) && !isInBin(folder, known),
       );
       return named.length === 1 && named[0]!.selectable ? named[0]!.scope_key : undefined;
     };

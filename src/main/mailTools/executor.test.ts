@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
-import type { IntentPreviewToken } from '../../engine/tasks.ts';
+import { type IntentPreviewToken, QUARANTINE_FOLDER } from '../../engine/tasks.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
 import type {
@@ -61,6 +61,7 @@ function setUp({ answer = YES, meanwhile, answers = {}, hasCalendars = true, ...
     getMessage: { message: { message_id: 'm1', account_id: ANN, body_text: invitation, message_id_header: '<i@two>' } },
     listAccounts: { accounts: [{ account_id: ANN, email: 'ann@one.example' }] },
     listThreads: { threads: [{ thread_id: 't1' }] },
+    getReply: { ok: true },
     loadOwnDraft: {
       ok: true,
       account_id: ANN,
@@ -161,6 +162,8 @@ test('nobody is asked for what can’t be done', async () => {
     folder('Papelera', 'trash'),
     folder('Papelera/Old', 'Papelera/Old', 'Papelera'),
     folder('Work'),
+    folder('Clients'),
+    folder('Clients/Old', 'Clients/Old', 'Clients'),
   ];
   const cases: [tool: string, args: ToolArguments, refusal: RegExp][] = [
     ['mail_archive', { thread_id: 't1', account_id: ANN }, /message_id required/],
@@ -172,14 +175,26 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_move', { message_id: 'm1', to: { custom: 'snoozed:2040-01-01T00:00:00Z' } }, /mail_quarantine/],
     ['mail_move', { message_id: 'm1', to: { custom: 'Wrok' } }, /no such folder/],
     ['mail_move', { message_id: 'm1' }, /to required/],
+    ['mail_label', { message_id: 'm1', label: 'urgent' }, /no such folder/],
+    ['mail_label', { message_id: 'm1', label: { custom: 'urgent' } }, /no such folder/],
+    ['mail_create_folder', { account_id: ANN, name: 'Work/New' }, /cannot be the name/],
+    ['mail_create_folder', { account_id: ANN, name: 'Work' }, /exists already/],
+    ['mail_create_folder', { account_id: ANN, name: 'New', parent: 'work' }, /no such parent/],
+    ['mail_rename_folder', { account_id: ANN, key: 'Work', new_name: 'a\nb' }, /cannot be the name/],
     ['mail_create_folder', { name: 'New' }, /account_id required/],
     ['mail_create_folder', { account_id: ANN }, /folder name required/],
     ['mail_rename_folder', { account_id: ANN, key: 'INBOX', new_name: 'Old' }, /system folders/],
     ['mail_delete_folder', { account_id: ANN, key: 'Work' }, /only empty folders/],
+    ['mail_delete_folder', { account_id: ANN, key: 'Clients' }, /holds other folders/],
     ['settings_set', { account_id: ANN, auto_archive: true }, /not supported yet/],
+    ['settings_set', { account_id: ANN, out_of_office: { enabled: true } }, /no replies here/],
   ];
   for (const [tool, args, refusal] of cases) {
-    const { run, done, asked } = setUp({ foldersForAccount: async () => folders });
+    const { run, done, asked } = setUp({
+      answers: { getReply: { ok: false, error: 'no replies here' } },
+      foldersForAccount: async () => folders,
+      hasCategories: () => false,
+    });
     assert.match(textOf(await run(tool, args)), refusal);
     assert.deepEqual([done, asked], [[], []], JSON.stringify(args));
   }
@@ -253,7 +268,13 @@ test('what changes while the question is open counts more than the yes', async (
 });
 
 test('what is allowed for a while is the same change, to the same place, in the same chat', async () => {
-  const folders = [folder('Receipts'), folder('Projects'), folder('Spammy', 'Spammy'), folder('Junk Mail')];
+  const folders = [
+    folder('Receipts'),
+    folder('Projects'),
+    folder('Spammy', 'Spammy'),
+    folder('Junk Mail'),
+    folder(QUARANTINE_FOLDER),
+  ];
   const set = setUp({
     answer: { token: YES, scope: 'batch' },
     foldersForAccount: async () => folders,
@@ -278,6 +299,8 @@ test('what is allowed for a while is the same change, to the same place, in the 
   assert.equal(await isAsked(...move('Projects')), 'move Projects');
   assert.equal(await isAsked(...label('Receipts')), 'add_label Receipts');
   assert.equal(await isAsked(...label('Receipts', true)), 'remove_label Receipts');
+  assert.equal(await isAsked(...move(QUARANTINE_FOLDER)), true);
+  assert.equal(await isAsked(...move(QUARANTINE_FOLDER)), true);
   // By its name it may be a bin.
   assert.equal(await isAsked(...move('Junk Mail')), true);
   assert.equal(await isAsked(...move('Junk Mail')), true);

@@ -50,8 +50,8 @@ export interface MailToolExecutorOptions {
   audit?(note: string): void;
   batchTtlMs?: number;
   foldersForAccount?: ReadFolders;
-  /** Whether an earlier answer to this invitation may have left. A second one could contradict it. */
-  isAnswerInDoubt?(accountId: AccountId, messageId: string): Promise<boolean>;
+  /** Whether mail there takes labels that are no folders. */
+  hasCategories?(accountId: AccountId): boolean;
   evidence?: MailEvidence;
   fenceContent?: boolean;
   domainSend?: MailDomainSendSeam;
@@ -280,7 +280,7 @@ export class MailToolExecutor implements MailToolRunner {
     // What its folder is may have changed since the user allowed it.
     if (!isBatchable) this.#grants.revoke(key);
 
-    const obstacle = await obstacleTo(tool, args, folders, this.#store);
+    const obstacle = await obstacleTo(tool, args, folders, this.#store, this.#options.hasCategories);
     if (obstacle) return obstacle;
     if (isBatchable && this.#grants.holds(key)) {
       const stop = this.#stopped(call);
@@ -323,10 +323,7 @@ export class MailToolExecutor implements MailToolRunner {
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
-    const { tool, args, target = {} } = call;
-    if (await this.#options.isAnswerInDoubt?.(String(args['account_id']), String(args['message_id']))) {
-      return failed(`${tool}: send outcome unknown — an earlier answer may have left, and a person has to look`);
-    }
+    const { args, target = {} } = call;
     const reply = await writeInvitationReply(this.#store, args, target);
     if (!reply.ok) return reply;
     const { partstat, ...letter } = reply;

@@ -9,7 +9,6 @@ import type { EngineCommandPort } from '../engine/ports.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { MailReader } from '../reader/mailReader.ts';
 import type { Sending } from '../sending/sending.ts';
-import { endingOfAnswers } from '../../shared/sending/draftIds.ts';
 import type { SettingsStore } from '../settings/settingsStore.ts';
 import { createAgentQuestions, type AgentQuestionsPorts } from './agentQuestions.ts';
 import { autonomyLevel } from './autonomy.ts';
@@ -24,7 +23,7 @@ export interface ExecutorPorts extends Pick<
   'describeAccount' | 'invitesGuests' | 'showBox' | 'untilPause'
 > {
   engine: Pick<EngineCommandPort, 'nextRequestId' | 'sendCommand'>;
-  reader: Pick<MailReader, 'listUnfiledSends' | 'searchMail' | 'store'>;
+  reader: Pick<MailReader, 'searchMail' | 'store'>;
   letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent' | 'wasHandedOver'>;
   sending: Sending['forAgents'];
   settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
@@ -34,6 +33,8 @@ export interface ExecutorPorts extends Pick<
   storedAutonomy(): unknown;
   cloudFiles: Pick<CloudFiles, 'fetchPlatformAttachmentContent'>;
   cloudCalendars: CloudCalendars;
+  /** Whether mail there takes labels that are no folders. */
+  hasCategories(accountId: AccountId): boolean;
   /** Read where a call names no account. */
   defaultAccountId(): AccountId | undefined;
   killSwitch: MailKillSwitch;
@@ -99,15 +100,8 @@ export function createExecutors(ports: ExecutorPorts) {
     evidence: new EngineMailEvidence(engine, nextId),
     autonomy: { level: (args) => autonomyLevel(args, ports.storedAutonomy(), store.getSettings) },
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
+    hasCategories: ports.hasCategories,
     foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
-    async isAnswerInDoubt(accountId, messageId) {
-      const sends = await reader.listUnfiledSends();
-      const ending = endingOfAnswers(messageId);
-      if (!sends.ok) throw new Error(`earlier sends could not be read: ${sends.error}`);
-      return sends.rows.some(
-        (send) => send.accountId === accountId && send.phase === 'unconfirmed' && send.draftId.endsWith(ending),
-      );
-    },
   };
   const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, {
     ...options,

@@ -56,6 +56,8 @@ export interface MailImapStore {
   navigate: Operation;
   getSettings: Operation;
   setSettings: Operation;
+  /** The automatic reply as the provider has it. */
+  getReply?: Operation;
   composeDraft: Operation;
   markRead: Operation;
   setFlag: Operation;

@@ -4,7 +4,7 @@ import type { FolderTreeNode } from '../../data/threadLists.ts';
 import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import { isWellKnownRole } from '../../engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../engine/tasks.ts';
-import { foldersNamed, isLabelRemoved, NEVER_BATCH_ROLES, placeName, placeOf } from './batchGrants.ts';
+import { foldersNamed, isInBin, isLabelRemoved, NEVER_BATCH_ROLES, placeName, placeOf } from './batchGrants.ts';
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
@@ -45,7 +45,7 @@ export async function targetOf(
 
 /** The folders in which a call would change something depend on what they are for. */
 export const needsFolders = (tool: string): boolean =>
-  ['mail_move', 'mail_label', 'mail_rename_folder', 'mail_delete_folder'].includes(tool);
+  ['mail_move', 'mail_label', 'mail_create_folder', 'mail_rename_folder', 'mail_delete_folder'].includes(tool);
 
 /** Why a mailbox can't be changed as a call wants it. `folders` is empty where nobody can tell them. */
 export async function obstacleTo(
@@ -53,6 +53,7 @@ export async function obstacleTo(
   args: ToolArguments,
   folders: readonly FolderTreeNode[],
   store: MailImapStore,
+  hasCategories: (accountId: AccountId) => boolean = () => true,
 ): Promise<Failed | undefined> {
   // The question about an event looks into the calendar itself.
   if (DEFERRED_P4.has(tool)) return undefined;
@@ -60,18 +61,25 @@ export async function obstacleTo(
   if (!accountId) return nothingDone(tool, 'account_id required');
   if (tool === 'settings_set') {
     const read = readSettingsPatch(args);
-    return read.ok ? undefined : failed(read.error);
+    if (!read.ok) return failed(read.error);
+    // A provider without one, and a sign-in that doesn't allow it, say so here already.
+    const reply = read.patch.out_of_office && (await store.getReply?.({ account_id: accountId }));
+    const failure = reply && failureIn(reply);
+    return failure && nothingDone(tool, failure.error);
   }
   if (isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
   switch (tool) {
     case 'mail_move':
     case 'mail_label':
-      return placeObstacle(tool, args, folders);
+      return placeObstacle(tool, args, folders, hasCategories(accountId));
     case 'mail_create_folder':
-      return resolveCreatedFolder(args).name ? undefined : nothingDone(tool, 'folder name required');
+      return createObstacle(tool, args, folders);
     case 'mail_rename_folder':
-      return resolveNewFolderName(args) ? folderObstacle(tool, args, folders) : nothingDone(tool, 'new_name required');
+      return renameObstacle(tool, args, folders);
     case 'mail_delete_folder':
+      if (folders.some(({ parent }) => parent !== null && parent === folderOf(args, folders)?.scope_key)) {
+        return nothingDone(tool, 'this folder holds other folders');
+      }
       return folderObstacle(tool, args, folders) ?? mailObstacle(tool, accountId, folderOf(args, folders), store);
     default:
       return undefined;
@@ -90,6 +98,18 @@ function folderObstacle(tool: string, args: ToolArguments, folders: readonly Fol
   return isWellKnownRole(folder.role) ? nothingDone(tool, 'system folders stay as they are') : undefined;
 }
 
+function createObstacle(tool: string, args: ToolArguments, folders: readonly FolderTreeNode[]): Failed | undefined {
+  const { name, parent = null } = resolveCreatedFolder(args);
+  return name ? newFolderObstacle(tool, folders, name, parent) : nothingDone(tool, 'folder name required');
+}
+
+function renameObstacle(tool: string, args: ToolArguments, folders: readonly FolderTreeNode[]): Failed | undefined {
+  const name = resolveNewFolderName(args);
+  if (!name) return nothingDone(tool, 'new_name required');
+  const parent = folderOf(args, folders)?.parent ?? null;
+  return folderObstacle(tool, args, folders) ?? newFolderObstacle(tool, folders, name, parent);
+}
+
 async function mailObstacle(
   tool: string,
   accountId: AccountId,
@@ -102,21 +122,42 @@ async function mailObstacle(
   return isEmpty ? undefined : nothingDone(tool, 'agents delete only empty folders, and this one holds mail');
 }
 
-function placeObstacle(tool: string, args: ToolArguments, folders: readonly FolderTreeNode[]): Failed | undefined {
+function placeObstacle(
+  tool: string,
+  args: ToolArguments,
+  folders: readonly FolderTreeNode[],
+  hasCategories: boolean,
+): Failed | undefined {
   const place = placeOf(tool, args);
   const name = placeName(place);
   if (!name) return nothingDone(tool, `${tool === 'mail_move' ? 'to' : 'label'} required`);
-  if (tool === 'mail_label' && isLabelRemoved(args)) return undefined;
-  if (name.startsWith(SNOOZED_PREFIX)) return nothingDone(tool, `agents snooze nothing; ${INSTEAD}`);
-  // Some servers empty the folders within a bin along with it.
-  const isInBin = ({ role, parent }: FolderTreeNode): boolean =>
-    NEVER_BATCH_ROLES.has(role) || folders.some((folder) => folder.scope_key === parent && isInBin(folder));
-  if (NEVER_BATCH_ROLES.has(name.trim().toLowerCase()) || foldersNamed(place, folders).some(isInBin)) {
-    return nothingDone(tool, `agents move nothing to Trash or Spam; ${INSTEAD}`);
+  if (tool === 'mail_move' || !isLabelRemoved(args)) {
+    if (name.startsWith(SNOOZED_PREFIX)) return nothingDone(tool, `agents snooze nothing; ${INSTEAD}`);
+    const isBin = NEVER_BATCH_ROLES.has(name.trim().toLowerCase());
+    if (isBin || foldersNamed(place, folders).some((folder) => isInBin(folder, folders))) {
+      return nothingDone(tool, `agents move nothing to Trash or Spam; ${INSTEAD}`);
+    }
   }
-  // What is no folder may still be a category.
   const isFolder = isWellKnownRole(name) || folders.some((folder) => [folder.scope_key, folder.role].includes(name));
-  return tool === 'mail_label' || isFolder || folders.length === 0
-    ? undefined
-    : nothingDone(tool, 'there is no such folder');
+  const isCategory = tool === 'mail_label' && hasCategories && typeof place !== 'string';
+  return isCategory || isFolder || folders.length === 0 ? undefined : nothingDone(tool, 'there is no such folder');
+}
+
+function newFolderObstacle(
+  tool: string,
+  folders: readonly FolderTreeNode[],
+  name: string,
+  parent: string | null,
+): Failed | undefined {
+  if (folders.length === 0) return undefined;
+  if (parent !== null && !folders.some(({ scope_key }) => scope_key === parent)) {
+    return nothingDone(tool, 'there is no such parent folder; name it by its key');
+  }
+  const inner = folders.find((folder) => folder.parent !== null && folder.scope_key.startsWith(folder.parent));
+  const separator = inner ? inner.scope_key.charAt(inner.parent!.length) : '/';
+  if (name.includes(separator) || /[\p{Cc}\p{Zl}\p{Zp}]/u.test(name)) {
+    return nothingDone(tool, 'this cannot be the name of a folder');
+  }
+  const isTaken = folders.some((folder) => folder.parent === parent && folder.display_name === name.trim());
+  return isTaken ? nothingDone(tool, 'a folder with this name exists already') : undefined;
 }

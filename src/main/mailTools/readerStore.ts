@@ -192,6 +192,7 @@ export class ReaderBackedMailStore implements MailImapStore {
   navigate = (args: ToolArguments) => this.#deps.writes.navigate(args);
   getSettings = (args: ToolArguments) => this.#deps.writes.getSettings(args);
   setSettings = (args: ToolArguments) => this.#deps.writes.setSettings(args);
+  getReply = async (args: ToolArguments) => this.#deps.writes.getReply?.(args) ?? refuse('not available on this store');
   composeDraft = (args: ToolArguments) => this.#deps.writes.composeDraft(args);
   sendDraft = (args: ToolArguments) => this.#deps.writes.sendDraft(args);
   markRead = (args: ToolArguments) => this.#deps.writes.markRead(args);
