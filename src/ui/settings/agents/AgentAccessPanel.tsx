@@ -191,9 +191,13 @@ function WhatAgentsDid({ access, fault }: Pick<PartProps, 'access'> & { fault: s
     return () => clearInterval(timer);
   }, []);
   useLayoutEffect(() => {
+    if (fault === null) return undefined;
     const place = placeRef.current;
-    // The button that has begun a new log is gone, and what it led to is here.
-    return () => leaveFocus(null, fault === null ? null : place?.querySelector('button'));
+    return () => {
+      // The button that has begun a new log is gone, and the new log is here.
+      leaveFocus(null, place?.querySelector('button'));
+      setRefreshSignal((signal) => signal + 1);
+    };
   }, [fault]);
   return (
     <SettingGroup
