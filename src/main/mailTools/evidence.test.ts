@@ -49,6 +49,8 @@ const meta = { status: 'unavailable', source: 'local_fts', query: 'x', hits: 0, 
 type Verb = 'searchLocal' | 'exportRawMessage' | 'messageTimeline' | 'wasSent' | 'proveNeverSent';
 const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
   ['searchLocal', {}, 'query required'],
+  ['searchLocal', { query: 'a '.repeat(31) }, 'query too long: at most 30 words'],
+  ['searchLocal', { query: 'x', control_query: `"${'a.'.repeat(31)}"` }, 'query too long: at most 30 words'],
   [
     'searchLocal',
     { query: 'x' },

@@ -34,6 +34,9 @@ const ANSWER_MS = 2 * SECOND;
 const READ_EVERY_MS = SECOND;
 const WAKE_EVERY_MS = 5 * SECOND;
 
+/** The mail engine does nothing else while it searches: in a full store each word takes it up to 30 ms. */
+const MOST_SEARCH_WORDS = 30;
+
 const DATE = /^\d{4}-\d\d(?:-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)?$/i;
 
 /** In epoch milliseconds. */
@@ -102,6 +105,8 @@ const fail = (error: string): Failure => ({ ok: false, error });
 const wholeNumber = (value: unknown): number | undefined =>
   Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : undefined;
 const firstText = (...values: unknown[]): string | undefined => values.find(isNonEmptyText);
+/** Counted as the index counts them: "a.b" is two. */
+const hasTooManyWords = (text = '') => (text.match(/[\p{L}\p{M}\p{N}\p{Co}]+/gu)?.length ?? 0) > MOST_SEARCH_WORDS;
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 export class EngineMailEvidence implements MailEvidence {
@@ -126,6 +131,9 @@ export class EngineMailEvidence implements MailEvidence {
       firstText(args[name]),
     );
     if (!query) return { error: 'query required' };
+    if (hasTooManyWords(query) || hasTooManyWords(control_query)) {
+      return { error: `query too long: at most ${MOST_SEARCH_WORDS} words` };
+    }
     const limit = wholeNumber(args['limit']);
     const asked = await this.#ask('local_search_results', {
       command: 'search_local',
