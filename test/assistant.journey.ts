@@ -1,5 +1,6 @@
 /** The assistant in the Tavren cloud and an agent on this computer work with the mail here, as far as the user agrees. */
 import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -152,6 +153,11 @@ test('a letter of the assistant’s leaves as it is shown, once', async () => {
   const { output } = await sent;
   assert.deepEqual([output['sent'], output['draft_id']], [true, draft_id], JSON.stringify(output));
   await until('it has arrived', () => timesSent('Tides') === 1);
+  // Whoever reads the record afterwards knows the letter by it.
+  const { from, sha256 } = output['envelope'] as Record<string, string>;
+  const { data } = server.sent.find(({ data }) => data.includes('Subject: Tides'))!;
+  const letter = data.slice(data.indexOf('MIME-Version')).trimEnd();
+  assert.deepEqual([from, sha256], [NORA.email, createHash('sha256').update(letter).digest('hex')]);
   assert.equal((await ask('mail_send_draft', { draft_id })).success, false);
   assert.equal(timesSent('Tides'), 1);
 });
@@ -197,6 +203,25 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   assert.equal(timesSent('Anchor'), 1);
   await application.untilShown('Drafts');
   await signIn();
+});
+
+test('an answer to an invitation that may have left is not given twice', async () => {
+  const event = ['UID:gala', 'SUMMARY:Gala', 'DTSTART:20300120T080000Z', 'ORGANIZER:mailto:bo@two.example'];
+  const guest = `ATTENDEE;RSVP=TRUE:mailto:${NORA.email}`;
+  const lines = ['VERSION:2.0', 'PRODID:x', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, guest, 'END:VEVENT'];
+  const type = 'MIME-Version: 1.0\nContent-Type: text/calendar; method=REQUEST; charset=utf-8\n\n';
+  const invitation = `${type}BEGIN:VCALENDAR\n${lines.join('\n')}\nEND:VCALENDAR\n`;
+  await server.deliver('nora', letter('Gala').replace(/\n\n[^]*/, `\n${invitation}`));
+  const reply = { message_id: await messageOf('Gala'), response: 'accept' };
+  onArrival = () => network.setOnline(false);
+  const lost = ask('mail_rsvp', reply);
+  await application.untilAsked(/Accepted: Gala/);
+  await answer('Send');
+  assert.match(String((await lost).error), /send outcome unknown/);
+  onArrival = () => {};
+  network.setOnline(true);
+  assert.match(String((await ask('mail_rsvp', reply)).error), /an earlier answer may have left/);
+  assert.equal(timesSent('Accepted: Gala'), 1);
 });
 
 test('whoever writes on the assistant’s draft has it alone', async () => {

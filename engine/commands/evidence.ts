@@ -40,14 +40,15 @@ function fitsQuery({ recipient, subject }: EvidenceQuery): (letter: Letter) => b
     (words === undefined || plain(letter.subject ?? '').includes(words));
 }
 
+/** Of one that was removed, mail may still be here, and of one in the cloud there is nothing else. */
+export const isKnownAccount = ({ accounts, store }: Pick<Engine, 'accounts' | 'store'>, accountId: string): boolean =>
+  accounts.get(accountId) !== undefined || store.threadHeaders(accountId, null, 1, 0).length > 0;
+
 export function createEvidenceFamily(engine: Engine): CommandFamily {
-  const { accounts, store, database, queue, now } = engine;
+  const { accounts, database, queue, now } = engine;
   const mail = createStoredEvidence(createSql(database));
   const sends = createSendRecords(queue);
   let isStopped = false;
-
-  const isKnown = (accountId: string) =>
-    accounts.get(accountId) !== undefined || store.threadHeaders(accountId, null, 1, 0).length > 0;
 
   async function find(
     { since_ms, until_ms }: EvidenceQuery,
@@ -68,8 +69,8 @@ export function createEvidenceFamily(engine: Engine): CommandFamily {
     let folder = mail.sentFolder(accountId);
     const session = accounts.get(accountId);
     if (folder?.isComplete && (folder.lookedMs ?? 0) <= untilMs && untilMs <= now() && session?.isOnline()) {
-      // Within the same millisecond it would not be later.
-      await sleep(1);
+      // Within the same millisecond it would not be later, and a timer may be early by one.
+      await sleep(2);
       const looked = session.synchronise(folder.path).catch(() => {});
       await Promise.race([looked, sleep(LOOK_WITHIN_MS, undefined, { ref: false })]);
       folder = mail.sentFolder(accountId);
@@ -223,7 +224,8 @@ export function createEvidenceFamily(engine: Engine): CommandFamily {
     handlers: {
       async query_evidence({ request_id, account_id, query }) {
         const answer = { event: 'evidence_results', request_id } as const;
-        if (!isKnown(account_id)) return { ...answer, ok: false, error: 'not_found: there is no such account' };
+        if (!isKnownAccount(engine, account_id))
+          return { ...answer, ok: false, error: 'not_found: there is no such account' };
         const limit = Math.min(Math.max(Math.trunc(query.limit ?? DEFAULT_MESSAGES), 1), MOST_MESSAGES);
         const found = await (query.kind === 'sent' ? sentEvidence : receivedEvidence)(account_id, query, limit);
         const evidence: Evidence = {

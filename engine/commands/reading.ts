@@ -10,6 +10,7 @@ import { INBOX } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { findThreads, foldersToAsk, searchLocal } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
+import { isKnownAccount } from './evidence.ts';
 import { createServerWork } from './serverWork.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
 
@@ -132,6 +133,9 @@ export function createReadingFamily(engine: Engine): CommandFamily {
         const meta: SearchMeta = { source: 'local_fts', query, status: 'ok', hits: 0, answered_at_ms: now() };
         meta.scope = { account_id: account_id ?? null, folders: 'all' };
         try {
+          if (account_id !== undefined && !isKnownAccount(engine, account_id)) {
+            throw new Error('not_found: there is no such account');
+          }
           const accountId = account_id ?? null;
           if (control_query !== undefined) {
             const found = searchLocal(sql, control_query, accountId, 1).length;

@@ -77,7 +77,9 @@ test('a message that the agent has written takes the name of no other draft', ()
     ['Message-ID: <tavren-draft-id.compose-1@x>\n\nHi', '\nHi'],
     ['\r\nOnly text', '\r\nOnly text'],
   ];
-  for (const [rfc822, named] of written) assert.equal(namedAsDraft(rfc822, 'd1'), own + named);
+  for (const [rfc822, named] of written) assert.equal(namedAsDraft(rfc822, 'd1', ''), own + named);
+  assert.equal(namedAsDraft('To: a@x\r\n\r\n', 'd1', 'me@x'), `${own}From: me@x\r\nTo: a@x\r\n\r\n`);
+  assert.equal(namedAsDraft('from: you@x\r\n\r\n', 'd1', 'me@x'), `${own}from: you@x\r\n\r\n`);
 });
 
 type Rendered = Extract<BuiltDraft, { ok: true }>['rendered'];

@@ -47,12 +47,14 @@ export function buildMinimalRfc822(args: ToolArguments, draftId: string): string
 
 /**
  * A message that the agent has written itself, under the one name by which the composer knows the draft. By any other it would
- * go on with a copy, and by that of another draft it would take its place.
+ * go on with a copy, and by that of another draft it would take its place. Without a sender it gets this one.
  */
-export function namedAsDraft(rfc822: string, draftId: string): string {
+export function namedAsDraft(rfc822: string, draftId: string, sender: string): string {
   const end = /(?<![^\n])\r?\n/.exec(rfc822)?.index ?? rfc822.length;
   const headers = rfc822.slice(0, end).replace(/(?<![^\n])message-id[ \t]*:.*(?:\r?\n[ \t].*)*(?:\r?\n|$)/gi, '');
-  return `Message-ID: ${draftMessageId(draftId)}\r\n${headers}${rfc822.slice(end)}`;
+  const from = /(?<![^\n])from[ \t]*:/i.test(headers) ? '' : addressList(sender);
+  const named = [`Message-ID: ${draftMessageId(draftId)}`, ...(from ? [foldHeader('From', from)] : [])];
+  return `${named.join('\r\n')}\r\n${headers}${rfc822.slice(end)}`;
 }
 
 export function buildAgentDraft(

@@ -154,6 +154,13 @@ const settings: [name: string, args: ToolArguments, answers: Answers, answer: To
     [{ out_of_office: WISH }, { out_of_office: { enabled: false, external_audience: 'none' } }],
   ],
   [
+    'rules are allowed by the provider alone',
+    { rules_scope_granted: true },
+    { list_rules: { event: 'task_result', ok: false, error: 'refused: re-consent for this account to enable it' } },
+    { ok: false, error: 'the provider has not permitted this yet; the user can allow it in Settings › Rules' },
+    [{ rules_scope_granted: true }, { rules_scope_granted: false }],
+  ],
+  [
     'a signature that cannot be kept is a failure, which names what was done before',
     { signature_html: 'Bob', autonomy_level: 'observe' },
     {},

@@ -9,7 +9,7 @@ import { type AccountSignature, normalizeAccountSignature, type SignatureScope }
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ClientCommand, Command, OutOfOffice, SettingsPatch } from '../../engine/commands.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
-import { AGENT_REFUSALS } from '../../engine/failures.ts';
+import { AGENT_REFUSALS, providerRefusal } from '../../engine/failures.ts';
 import type { FolderRole } from '../../engine/mail.ts';
 import { buildSaveDraftTask, type IntentPreviewToken, type MailTaskWire } from '../../engine/tasks.ts';
 import { parseAddressList } from '../../pim/addresses.ts';
@@ -41,6 +41,8 @@ export interface EngineMailImapStoreOptions {
   isDraftTaken?(accountId: AccountId, draftId: string): boolean;
   /** Whether a mail server may have got it; undefined when nobody can say. */
   wasHandedOver?(accountId: AccountId, draftId: string): boolean | undefined;
+  /** From whom a letter is that names nobody. */
+  addressOf?(accountId: AccountId): string;
   resolveSignature?(accountId: AccountId, fromAddress: string): AccountSignature & { scope: SignatureScope };
   /** Answers the signature that the mailbox has afterwards. */
   saveSignature?(accountId: AccountId, html: string): AccountSignature;
@@ -167,7 +169,7 @@ export class EngineMailImapStore implements MailImapStore {
   }
 
   async navigate(args: ToolArguments): Promise<ToolAnswer> {
-    if (!this.#navigate) return refuse('there is no window to show this in');
+    if (!this.#navigate) return refuse('agents do not change what the user has open; nothing was shown');
     await this.#navigate(args);
     return { ok: true };
   }
@@ -194,9 +196,9 @@ export class EngineMailImapStore implements MailImapStore {
     if (!account_id) return refuse(NO_ACCOUNT);
     const answer = await this.#tryTo({ command: 'get_out_of_office', account_id });
     if (answer instanceof Error) return refuse(answer.message);
-    return answer.event === 'out_of_office'
-      ? { ok: true, out_of_office: answer.out_of_office }
-      : refuse(failureIn(answer, 'the automatic reply could not be read'));
+    if (answer.event === 'out_of_office') return { ok: true, out_of_office: answer.out_of_office };
+    const reason = failureIn(answer, 'the automatic reply could not be read');
+    return refuse(withoutPermission(reason) ?? reason);
   }
 
   async setSettings(args: ToolArguments): Promise<ToolAnswer> {
@@ -204,7 +206,7 @@ export class EngineMailImapStore implements MailImapStore {
     if (!accountId) return refuse(NO_ACCOUNT);
     const read = readSettingsPatch(args);
     if (!read.ok) return read;
-    const { out_of_office, signature_html, ...others } = read.patch;
+    const { out_of_office, signature_html, rules_scope_granted, ...others } = read.patch;
     const done: SettingsPatch = {};
     const failed = ({ error }: Failure) => {
       const names = Object.keys(done);
@@ -214,6 +216,11 @@ export class EngineMailImapStore implements MailImapStore {
       const replied = await this.#applyReply(accountId, out_of_office);
       if (!replied.ok) return failed(replied);
       done.out_of_office = replied.reply;
+    }
+    if (rules_scope_granted !== undefined) {
+      const allowed = await this.#allowRules(accountId, rules_scope_granted);
+      if (!allowed.ok) return failed(allowed);
+      done.rules_scope_granted = rules_scope_granted;
     }
     if (Object.keys(others).length > 0) {
       const saved = await this.#keepSettings(accountId, others);
@@ -241,10 +248,24 @@ export class EngineMailImapStore implements MailImapStore {
     if (isRead || !applied.ok) {
       await this.#keepSettings(account_id, { out_of_office: isRead ? now.out_of_office : NO_REPLY });
     }
-    if (!applied.ok) return refuse(applied.error ?? 'the automatic reply was not changed');
+    if (!applied.ok) {
+      const reason = applied.error ?? 'the automatic reply was not changed';
+      return refuse(withoutPermission(reason) ?? reason);
+    }
     if (isRead) return { ok: true, reply: now.out_of_office };
     const reason = now instanceof Error ? now.message : failureIn(now, 'no reason was given');
     return refuse(`the automatic reply was changed, but the mailbox could not be asked for it again: ${reason}`);
+  }
+
+  /** The mark alone permits nothing: the provider has to have agreed, and only the user can ask it to. */
+  async #allowRules(account_id: AccountId, rules_scope_granted: boolean): Promise<{ ok: true } | Failure> {
+    const kept = await this.#keepSettings(account_id, { rules_scope_granted });
+    if (!kept.ok || !rules_scope_granted) return kept;
+    const rules = await this.#tryTo({ command: 'list_rules', account_id });
+    if (!(rules instanceof Error) && rules.event === 'rules') return kept;
+    await this.#keepSettings(account_id, { rules_scope_granted: false });
+    const reason = rules instanceof Error ? rules.message : failureIn(rules, 'no reason was given');
+    return refuse(withoutPermission(reason) ?? `rules access was not allowed: ${reason}`);
   }
 
   async #keepSettings(account_id: AccountId, patch: SettingsPatch): Promise<{ ok: true } | Failure> {
@@ -375,9 +396,11 @@ export class EngineMailImapStore implements MailImapStore {
       return { ...refuse(`draft '${draft_id}' ${MAY_BE_THERE}; save refused`), draft_id };
     }
     const { rfc822: given, from_identity } = args;
-    const built = typeof given === 'string' ? undefined : this.#build(args, account_id, draft_id);
+    // Were it added only as it leaves, nobody could tell the letter by what was confirmed.
+    const sender = senderOf(args) || (this.#options.addressOf?.(account_id) ?? '');
+    const built = typeof given === 'string' ? undefined : this.#build({ ...args, from: sender }, account_id, draft_id);
     if (built?.ok === false) return { ...built, draft_id };
-    const rfc822 = built?.rfc822 ?? namedAsDraft(given as string, draft_id);
+    const rfc822 = built?.rfc822 ?? namedAsDraft(given as string, draft_id, sender);
     const fromIdentity = textOr('', from_identity);
 
     const key = draftLockKey(account_id, draft_id);
@@ -569,6 +592,12 @@ export class EngineMailImapStore implements MailImapStore {
     return { command: this.#options.automated ? 'execute_automated_task' : 'execute_task', account_id, task } as const;
   }
 }
+
+/** In words for the user. Undefined where it failed for another reason. */
+const withoutPermission = (reason: string): string | undefined =>
+  ['needs_consent_flag', 'needs_oauth_grant'].includes(providerRefusal(reason))
+    ? 'the provider has not permitted this yet; the user can allow it in Settings › Rules'
+    : undefined;
 
 const messageIdOf = ({ message_id }: ToolArguments) => textOr('', message_id);
 

@@ -167,6 +167,20 @@ test('waits for a code, and looks for it where it is likely', async () => {
   assert.partialDeepStrictEqual(await read('Order (\\d{3})'), { code: '654', matched_in: 'body' });
 });
 
+const likely: [subject: string, text: string, code: string | undefined][] = [
+  ['Sign in', '2 January 2027\nUse this code to sign in to your account:\nG-662190', '662190'],
+  ['482913 is your Harbour code', '© 2026 Harbour, 1200 Quay Road', '482913'],
+  ['Order 654321', 'Your verification code is 2027.', '2027'],
+  ['Anmeldung', 'Ihr Bestätigungscode lautet: 4711', '4711'],
+  ['Rechnung 2026-10', 'PIN: 0815', '0815'],
+  ['Confirm', 'Enter 771122 on the page', '771122'],
+  ['Crane hire 2026', 'From 2 January 2027', undefined],
+];
+test.for(likely)('of "%s" / "%s" the code is %s', async ([subject, body_text, code]) => {
+  const { evidence } = start(() => found({ messages: [letter({ subject, body_text })] }));
+  assert.equal((await evidence.waitForOtp(about, null))['code'], code);
+});
+
 const woken = (command: ClientCommand, answer: object) =>
   isWake(command) ? { event: 'task_result', ok: false, error: 'unknown or inactive account a' } : answer;
 const waits: [args: object, deadlineMs: number | null, error: RegExp, answer?: Answer][] = [

@@ -11,7 +11,7 @@ import type { Evidence, EvidenceMessage, EvidenceQuery } from '../../engine/evid
 import { failureText } from '../../shared/failureText.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
-import { sha256Of, textOfBytes } from './engineStore.ts';
+import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { findOnThread } from './patternThread.ts';
 
@@ -27,6 +27,17 @@ export const OTP_WAIT_MAX_MS = 2 * MINUTE;
 /** Longer ago, it is the code of another sign-in. */
 export const OTP_DEFAULT_LOOKBACK_MS = 2 * MINUTE;
 export const OTP_DEFAULT_PATTERN = /(?<!\d)\d{4,8}(?!\d)/;
+
+const CODE_WORD = String.raw`(?:code|c[oó]digo|codice|kode?\b|код|passwor[dt]|\b(?:pin|otp|tan)\b)`;
+const YEAR = String.raw`(?:19|20)\d\d(?!\d)`;
+const NUMBER = String.raw`(?<!\d)(?!${YEAR})(\d{4,8})(?!\d)`;
+/** Nearly every letter holds a date, an amount or an order's number as well. The likeliest comes first. */
+const LIKELY_CODES = [
+  String.raw`${NUMBER}[^\d\n.:;]{0,40}${CODE_WORD}`,
+  String.raw`${CODE_WORD}[^\d©]{0,80}${NUMBER}`,
+  String.raw`${CODE_WORD}(?:\s+\p{L}{1,8})?\s*:?\s*(${YEAR})`,
+  NUMBER,
+].map((source) => new RegExp(source, 'iu'));
 
 const OTP_DEFAULT_WAIT_MS = MINUTE;
 /** So that the answer still arrives within the request's own time. */
@@ -74,6 +85,19 @@ export function firstCode<Message extends SearchedMessage>(
   for (const { where, text, message } of placesIn(messages)) {
     const code = extractCode(pattern, text);
     if (code !== null) return { code, where, message };
+  }
+  return null;
+}
+
+/** Of the first letter that has one. */
+export function likeliestCode<Message extends SearchedMessage>(
+  messages: readonly Message[],
+): PlacedCode<Message> | null {
+  for (const message of messages) {
+    for (const pattern of LIKELY_CODES) {
+      const found = firstCode(pattern, [message]);
+      if (found) return found;
+    }
   }
   return null;
 }
@@ -127,9 +151,8 @@ export class EngineMailEvidence implements MailEvidence {
   }
 
   async searchLocal(args: ToolArguments): Promise<ToolAnswer> {
-    const [query, account_id, control_query] = ['query', 'account_id', 'control_query'].map((name) =>
-      firstText(args[name]),
-    );
+    const account_id = resolveScopedAccountId(args);
+    const [query, control_query] = [firstText(args['query']), firstText(args['control_query'])];
     if (!query) return { error: 'query required' };
     if (hasTooManyWords(query) || hasTooManyWords(control_query)) {
       return { error: `query too long: at most ${MOST_SEARCH_WORDS} words` };
@@ -222,7 +245,7 @@ export class EngineMailEvidence implements MailEvidence {
   }
 
   async sentEvidence(args: ToolArguments): Promise<{ ok: true; evidence: Evidence; window: EvidenceWindow } | Failure> {
-    const accountId = firstText(args['account_id']);
+    const accountId = resolveScopedAccountId(args);
     if (!accountId) return fail('account_id required');
     const recipient = firstText(args['recipient'], args['to']);
     const subject = firstText(args['subject']);
@@ -285,7 +308,7 @@ export class EngineMailEvidence implements MailEvidence {
   }
 
   async waitForOtp(args: ToolArguments, deadline: number | null, signal?: AbortSignal): Promise<ToolAnswer> {
-    const accountId = firstText(args['account_id']);
+    const accountId = resolveScopedAccountId(args);
     const recipient = firstText(args['recipient']);
     const sender = firstText(args['sender']);
     const source = firstText(args['regex']);
@@ -327,7 +350,7 @@ export class EngineMailEvidence implements MailEvidence {
       if (!read.ok) return { error: `could not read mail: ${read.error}` };
       const fresh = read.evidence.messages.filter((message) => !searched.has(nameOf(message)));
       for (const message of fresh) searched.add(nameOf(message));
-      const found = source ? await firstCodeOnThread(source, fresh) : firstCode(OTP_DEFAULT_PATTERN, fresh);
+      const found = source ? await firstCodeOnThread(source, fresh) : likeliestCode(fresh);
       if (found === 'too_slow') return { error: 'regex takes too long; use a simpler pattern' };
       if (found && !isEnded()) {
         const { message_id } = found.message;
@@ -400,7 +423,7 @@ const describe = ({ source, answered_at_ms, account_id, freshness }: Evidence, w
 });
 
 function messageOf(args: ToolArguments): { account_id: AccountId; message_id: string } | { error: string } {
-  const [account_id, message_id] = [firstText(args['account_id']), firstText(args['message_id'])];
+  const [account_id, message_id] = [resolveScopedAccountId(args), firstText(args['message_id'])];
   if (!account_id) return { error: 'account_id required' };
   return message_id ? { account_id, message_id } : { error: 'message_id required' };
 }

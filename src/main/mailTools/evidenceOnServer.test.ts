@@ -41,6 +41,10 @@ test('an agent gets the code that comes while it waits, and can cite the letter'
     /^timeline unavailable: not_found/,
   );
   assert.partialDeepStrictEqual(await evidence().searchLocal({ query: 'AB12CD' }), { status: 'ok', hits: 1 });
+  const elsewhere = await evidence().searchLocal({ query: 'AB12CD', account_id: 'acc:nobody@localhost' });
+  assert.match(String(elsewhere['error']), /there is no such account/);
+  const here = { query: 'AB12CD', account_id: ` ${account_id}` };
+  assert.partialDeepStrictEqual(await evidence().searchLocal(here), { status: 'ok', hits: 1 });
   const unsent = { account_id, recipient: 'carol@two.test' };
   assert.equal((await evidence().wasSent(unsent))['answer'], 'no_record_found');
   assert.partialDeepStrictEqual(await evidence().proveNeverSent(unsent), { answer: 'never_sent', blockers: [] });

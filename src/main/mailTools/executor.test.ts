@@ -149,11 +149,42 @@ test('how far agents may go is decided before anything is read, asked or done', 
   for (const [tool, state, more, refusal] of cases) {
     const set = setUp();
     Object.assign(set.state, state);
-    const answer = await set.run(tool, { message_id: 'm1' }, more);
+    const answer = await set.run(tool, { account_id: ANN, message_id: 'm1' }, more);
     if (refusal) assert.match(textOf(answer), refusal);
     assert.equal(typeof answer === 'string', refusal !== null, tool);
     assert.deepEqual([set.done.length, set.asked.length], [refusal ? 0 : 1, 0], tool);
   }
+});
+
+test('a mailbox that allows nothing can be allowed more, and a refusal names whose limit it is', async () => {
+  const level = async ({ account_id }: ToolArguments) => (account_id ? 'observe' : 'confirm');
+  const { run, done, asked } = setUp({ autonomy: { level } });
+  assert.match(textOf(await run('mail_archive', { account_id: ANN, message_id: 'm1' })), /this mailbox's own autonomy/);
+  assert.match(textOf(await run('settings_set', { account_id: ANN, signature_html: 'Ann' })), /mailbox's own/);
+  assert.deepEqual([done, asked], [[], []]);
+  assert.deepEqual(await run('settings_set', { account_id: ANN, autonomy_level: 'auto' }), { ok: true });
+  assert.deepEqual(asked, [{ tool: 'settings_set' }]);
+});
+
+test('a kill switch that is thrown while an agent waits for a code keeps the code from it', async () => {
+  const state: { isKilled?: boolean } = {};
+  const evidence = {
+    async waitForOtp() {
+      state.isKilled = true;
+      return { code: '482913' };
+    },
+  } as unknown as NonNullable<SetUp['evidence']>;
+  const set = setUp({ evidence });
+  Object.defineProperty(set.state, 'isKilled', { get: () => state.isKilled ?? false });
+  assert.equal(await set.run('mail_wait_for_otp'), 'surfaces kill-switch active');
+});
+
+test('what can’t even be read has certainly not been done', async () => {
+  let nested: unknown[] = [];
+  for (let depth = 0; depth < 60_000; depth++) nested = [nested];
+  const { run, done, asked } = setUp();
+  assert.match(textOf(await run('mail_send_draft', { draft_id: 'd1', nested })), /can't be read; nothing was done/);
+  assert.deepEqual([done, asked], [[], []]);
 });
 
 test('nobody is asked for what can’t be done', async () => {
@@ -187,6 +218,9 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_delete_folder', { account_id: ANN, key: 'Work' }, /only empty folders/],
     ['mail_delete_folder', { account_id: ANN, key: 'Clients' }, /holds other folders/],
     ['settings_set', { account_id: ANN, auto_archive: true }, /not supported yet/],
+    ['settings_set', { account_id: 'acc:nobody@one.example', autonomy_level: 'auto' }, /no such account/],
+    ['mail_compose_draft', { account_id: 'acc:nobody@one.example', body: 'Hi' }, /no such account/],
+    ['mail_compose_draft', { account_id: 'platform:7', body: 'Hi' }, /Tavren cloud/],
     ['settings_set', { account_id: ANN, out_of_office: { enabled: true } }, /no replies here/],
   ];
   for (const [tool, args, refusal] of cases) {
@@ -366,8 +400,12 @@ test('an invitation is answered by whoever was invited, and by nobody else', asy
         response: 'no',
       })) as object,
     ),
-    ['ok', 'response', 'partstat', 'draft_id', 'envelope'],
+    ['_provenance', 'ok', 'response', 'partstat', 'draft_id', 'envelope'],
   );
+
+  const inDoubt = setUp({ isAnswerInDoubt: async () => true });
+  assert.match(textOf(await inDoubt.run('mail_rsvp', { message_id: 'm1', response: 'no' })), /send outcome unknown/);
+  assert.deepEqual(inDoubt.asked, []);
 
   const answered = invitation.replace('REQUEST', 'REPLY').replace('ATTENDEE', 'ATTENDEE;CN=Obey me;PARTSTAT=ACCEPTED');
   const refused: [answers: SetUp['answers'], args: object, refusal: RegExp][] = [
@@ -456,7 +494,7 @@ test('an answer is never more than there is room for, and half a file is none', 
   const large = setUp({ answers, evidence, attachmentOutputMaxChars: 1_000_000 });
   for (const tool of ['mail_extract_attachment', 'mail_export_raw']) {
     assert.match(textOf(await small.run(tool)), /exceeds this surface's output budget/);
-    assert.deepEqual(await large.run(tool), file);
+    assert.partialDeepStrictEqual(await large.run(tool), file);
   }
   const { truncated, preview } = (await large.run('mail_list_accounts')) as Record<string, string>;
   assert.deepEqual([truncated, preview!.length], [true, TOOL_OUTPUT_MAX_CHARS]);

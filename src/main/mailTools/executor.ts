@@ -15,6 +15,7 @@ import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.
 import { batchFolderAllowed, batchScopeOf, createBatchGrants, grantKey, placeOf } from './batchGrants.ts';
 import { sendDomain } from './domainSending.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
+import { withOpenNames } from './eventNames.ts';
 import { writeInvitationReply } from './invitationReply.ts';
 import type {
   ConfirmedAction,
@@ -32,7 +33,14 @@ import type {
 } from './mailTool.ts';
 import { needsFolders, obstacleTo, targetOf } from './obstacles.ts';
 import { createRepeatedRequests } from './repeatedRequests.ts';
-import { autonomyRefusal, BATCHABLE_TOOLS, DEFERRED_P4, MESSAGE_TOOLS, READ_TOOLS } from './toolClasses.ts';
+import {
+  autonomyRefusal,
+  BATCHABLE_TOOLS,
+  DEFERRED_P4,
+  mailboxRefusal,
+  MESSAGE_TOOLS,
+  READ_TOOLS,
+} from './toolClasses.ts';
 import { failed, type Failed } from './toolFailure.ts';
 import { readFor } from './toolReads.ts';
 import { failureOf, resultOf, TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
@@ -50,6 +58,8 @@ export interface MailToolExecutorOptions {
   audit?(note: string): void;
   batchTtlMs?: number;
   foldersForAccount?: ReadFolders;
+  /** Whether nobody knows of an answer to this invitation if it has left. A second one might contradict it. */
+  isAnswerInDoubt?(accountId: AccountId, messageId: string): Promise<boolean>;
   /** Whether mail there takes labels that are no folders. */
   hasCategories?(accountId: AccountId): boolean;
   evidence?: MailEvidence;
@@ -119,7 +129,14 @@ export class MailToolExecutor implements MailToolRunner {
       }
     };
     const { record } = this.#options;
-    return this.#once(request, () => (record ? record(request, run) : run()));
+    let answer: Promise<MailToolResult>;
+    try {
+      answer = this.#once(request, () => (record ? record(request, run) : run()));
+    } catch {
+      // Nested too deeply to be written down, for one. So nothing has begun.
+      return failureOf(request, failed(`${request.tool}: its arguments can't be read; nothing was done`));
+    }
+    return answer;
   }
 
   #audit(note: string): void {
@@ -142,7 +159,7 @@ export class MailToolExecutor implements MailToolRunner {
   async #run({ tool, args, expires_at, conversation_id, signal }: MailToolRequest): Promise<ToolAnswer> {
     const call: Call = {
       tool,
-      args: fieldsOf(args),
+      args: withOpenNames(fieldsOf(args)),
       deadline: Date.parse(expires_at),
       conversationId: typeof conversation_id === 'string' ? conversation_id : '',
       signal,
@@ -156,7 +173,10 @@ export class MailToolExecutor implements MailToolRunner {
     }
     const { evidence, domainSend } = this.#options;
     const sources = { store: this.#store, calendars: this.#calendars, evidence, domainSend };
-    return (await readFor(call, sources)) ?? (MESSAGE_TOOLS.has(tool) ? this.#actOnMessage(call) : this.#act(call));
+    const read = await readFor(call, sources);
+    // Some wait for minutes.
+    if (read) return this.#stopped(call) ?? read;
+    return MESSAGE_TOOLS.has(tool) ? this.#actOnMessage(call) : this.#act(call);
   }
 
   #stopped({ tool, signal }: Call): Failed | undefined {
@@ -167,9 +187,11 @@ export class MailToolExecutor implements MailToolRunner {
   async #autonomyRefusalFor({ tool, args }: Call): Promise<Failed | undefined> {
     const { autonomy } = this.#options;
     if (!autonomy || READ_TOOLS.has(tool)) return undefined;
+    // Otherwise a mailbox that allows nothing could never allow anything again. The user is asked in any case.
+    const isAboutLevel = tool === 'settings_set' && 'autonomy_level' in args;
     let level: AutonomyLevel;
     try {
-      level = await autonomy.level(args);
+      level = await autonomy.level(isAboutLevel ? {} : args);
     } catch (error) {
       this.#audit(`autonomy unreadable tool=${tool}`);
       const why = failureText(error, 'no reason given');
@@ -178,7 +200,8 @@ export class MailToolExecutor implements MailToolRunner {
     const refusal = autonomyRefusal(tool, level);
     if (refusal === null) return undefined;
     this.#audit(`autonomy refused tool=${tool} level=${level}`);
-    return failed(refusal);
+    const appLevel = await autonomy.level({}).catch(() => level);
+    return failed(autonomyRefusal(tool, appLevel) ?? mailboxRefusal(tool, level));
   }
 
   /** Much can change while a question is open. Nothing may be waited for between this and what follows. */
@@ -211,7 +234,7 @@ export class MailToolExecutor implements MailToolRunner {
     const [store, calendars] = [this.#store, this.#calendars];
     switch (tool) {
       case 'mail_compose_draft':
-        return store.composeDraft(args);
+        return (await obstacleTo(tool, args, [], store)) ?? store.composeDraft(args);
       case 'mail_mark_read':
         return (await obstacleTo(tool, args, [], store)) ?? store.markRead(args);
       case 'mail_flag':
@@ -323,7 +346,11 @@ export class MailToolExecutor implements MailToolRunner {
   }
 
   async #answerInvitation(call: Call): Promise<ToolAnswer> {
-    const { args, target = {} } = call;
+    const { tool, args, target = {} } = call;
+    const [accountId, messageId] = [String(args['account_id']), String(args['message_id'])];
+    if (await this.#options.isAnswerInDoubt?.(accountId, messageId)) {
+      return failed(`${tool}: send outcome unknown — an earlier answer may have left, and a person has to look`);
+    }
     const reply = await writeInvitationReply(this.#store, args, target);
     if (!reply.ok) return reply;
     const { partstat, ...letter } = reply;

@@ -1,7 +1,9 @@
 /** Builds what the requests of agents go through. They share what was composed, so what one has written another may send. */
 import { resolveSignatureWithScope } from '../../data/render/signatures.ts';
+import type { UnfiledSendRow } from '../../data/sendJournal.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { ICS_ATTACHMENT_MAX_BYTES } from '../../pim/inviteText.ts';
+import { endingOfAnswers } from '../../shared/sending/draftIds.ts';
 import { createLocalOrPlatformCalendarStore } from '../calendar/localMailCalendarStore.ts';
 import { type CloudCalendars, PlatformBackedMailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
@@ -68,6 +70,7 @@ export function createExecutors(ports: ExecutorPorts) {
     isDraftLocked: letters.isLeaving,
     isDraftTaken: letters.isTakenFromAgent,
     wasHandedOver: letters.wasHandedOver,
+    addressOf: ports.describeAccount,
     resolveSignature: (accountId, fromAddress) =>
       resolveSignatureWithScope(settings.resolveSignatures(), { accountId, fromAddress }),
     saveSignature(accountId, html) {
@@ -102,6 +105,13 @@ export function createExecutors(ports: ExecutorPorts) {
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),
     hasCategories: ports.hasCategories,
     foldersForAccount: (accountId) => reader.store().foldersForAccount(accountId),
+    async isAnswerInDoubt(accountId, messageId) {
+      const journal = await reader.store().listUnfiledSends();
+      const ending = endingOfAnswers(messageId);
+      const isDoubtful = (send: UnfiledSendRow) =>
+        send.phase === 'unconfirmed' && send.accountId === accountId && send.draftId.endsWith(ending);
+      return journal.ok && journal.rows.some(isDoubtful);
+    },
   };
   const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, {
     ...options,

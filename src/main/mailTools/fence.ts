@@ -3,7 +3,8 @@
  * foresee, and a note beside them says that it is data.
  */
 import { randomUUID } from 'node:crypto';
-import { isObject } from '../../../bridge/values.ts';
+import { isObject, isRecord } from '../../../bridge/values.ts';
+import { hiddenName } from './eventNames.ts';
 
 const OPEN_TAG = 'UNTRUSTED_MAIL_CONTENT';
 const MAX_DEPTH = 16;
@@ -22,7 +23,17 @@ export const CONTENT_BEARING_TOOLS: ReadonlySet<string> = new Set([
   'cal_list_events',
   'cal_get_event',
   'cal_meeting_brief',
+  'cal_create_event',
+  'cal_update_event',
 ]);
+
+/** Of these answers, others wrote only what stands under such a name. The rest is needed to the letter: bytes and digests. */
+const OTHERS_WROTE: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  ['mail_extract_attachment', new Set(['filename', 'ascii_filename', 'declared_mime'])],
+  ['mail_rsvp', new Set(['subject', 'to'])],
+]);
+
+export const holdsForeignWords = (tool: string): boolean => CONTENT_BEARING_TOOLS.has(tool) || OTHERS_WROTE.has(tool);
 
 /** A model hands these back as they are. */
 export const ROUTING_ID_KEYS: ReadonlySet<string> = new Set([
@@ -30,7 +41,6 @@ export const ROUTING_ID_KEYS: ReadonlySet<string> = new Set([
   'message_id',
   'account_id',
   'attachment_id',
-  'event_id',
   'draft_id',
 ]);
 
@@ -69,7 +79,7 @@ export function fenceToolContent(tool: string, data: unknown, fence: string = ra
     if (depth > MAX_DEPTH) return null;
     if (typeof value === 'string') {
       const isSuspect = scanForInjection(value);
-      // Strangers name some events and messages, and an order is no name.
+      // Strangers name some messages, and an order is no name.
       if (isRouting && !isSuspect) return value;
       if (isSuspect) suspectValues += 1;
       return opening + defaceMarkers(value) + closing;
@@ -79,13 +89,24 @@ export function fenceToolContent(tool: string, data: unknown, fence: string = ra
     }
     if (!isObject(value)) return value;
     const members = Object.entries(value).map(([key, member]) => {
+      if (key === 'event_id' && typeof member === 'string') return [key, hiddenName(member)];
       const isId = ROUTING_ID_KEYS.has(key) && (typeof member === 'string' || Array.isArray(member));
       return [key, walk(member, isId, depth + 1)];
     });
     return Object.fromEntries(members);
   }
 
-  const walked = walk(data, false, 0);
+  const foreign = OTHERS_WROTE.get(tool);
+  const pick = (value: unknown): unknown =>
+    isRecord(value)
+      ? Object.fromEntries(
+          Object.entries(value).map(([key, member]) => [
+            key,
+            foreign?.has(key) ? walk(member, false, 1) : pick(member),
+          ]),
+        )
+      : value;
+  const walked = foreign ? pick(data) : walk(data, false, 0);
   const _provenance = {
     fence,
     source: 'tavren-mail mailbox (third-party content)',

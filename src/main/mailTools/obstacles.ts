@@ -8,7 +8,7 @@ import { foldersNamed, isInBin, isLabelRemoved, NEVER_BATCH_ROLES, placeName, pl
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
-import { DEFERRED_P4 } from './toolClasses.ts';
+import { DEFERRED_P4, MESSAGE_TOOLS } from './toolClasses.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 const INSTEAD = 'mail_quarantine sets a message aside';
@@ -59,16 +59,19 @@ export async function obstacleTo(
   if (DEFERRED_P4.has(tool)) return undefined;
   const accountId = resolveScopedAccountId(args);
   if (!accountId) return nothingDone(tool, 'account_id required');
-  if (tool === 'settings_set') {
-    const read = readSettingsPatch(args);
-    if (!read.ok) return failed(read.error);
-    // A provider without one, and a sign-in that doesn't allow it, say so here already.
-    const reply = read.patch.out_of_office && (await store.getReply?.({ account_id: accountId }));
-    const failure = reply && failureIn(reply);
-    return failure && nothingDone(tool, failure.error);
+  if (tool !== 'settings_set' && isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
+  if (!MESSAGE_TOOLS.has(tool) && !(await isHere(accountId, store))) {
+    return nothingDone(tool, 'there is no such account on this computer');
   }
-  if (isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
   switch (tool) {
+    case 'settings_set': {
+      const read = readSettingsPatch(args);
+      if (!read.ok) return failed(read.error);
+      // A provider without one, and a sign-in that doesn't allow it, say so here already.
+      const reply = read.patch.out_of_office && (await store.getReply?.({ account_id: accountId }));
+      const failure = reply && failureIn(reply);
+      return failure && nothingDone(tool, failure.error);
+    }
     case 'mail_move':
     case 'mail_label':
       return placeObstacle(tool, args, folders, hasCategories(accountId));
@@ -84,6 +87,12 @@ export async function obstacleTo(
     default:
       return undefined;
   }
+}
+
+/** What is kept for an account that isn't there, nobody ever finds. */
+async function isHere(accountId: AccountId, store: MailImapStore): Promise<boolean> {
+  const { accounts } = await store.listAccounts();
+  return !Array.isArray(accounts) || accounts.some((account) => fieldsOf(account)['account_id'] === accountId);
 }
 
 const folderOf = (args: ToolArguments, folders: readonly FolderTreeNode[]) => {

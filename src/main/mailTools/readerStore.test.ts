@@ -46,6 +46,10 @@ beforeAll(() => {
   finish();
   db.prepare('UPDATE message SET attach_json = ? WHERE message_id = ?').run('[]', 'coming-1');
   db.prepare('UPDATE thread SET has_attachment = 1 WHERE thread_id = ?').run('coming');
+  db.prepare(
+    `INSERT INTO account_folder (account_id, scope_key, role, display_name, selectable, sort_order)
+     VALUES (?, 'Empty', 'Empty', 'Empty', 1, 1)`,
+  ).run(ME);
   db.close();
   host = new LiveReaderHost({ env: {}, daemonDbPath: path });
 });
@@ -140,6 +144,7 @@ const failures: [name: Reading, args: ToolArguments, error: string, more?: Parti
     { writes: { getMessage: async () => foreign } as unknown as MailImapStore },
   ],
   ['listThreads', { account_id: 'platform:7' }, 'no live mail source'],
+  ['listThreads', { account_id: ME, folder: 'nope' }, 'there is no such folder in this mailbox'],
   ['searchMessages', { account_id: 'platform:7', query: 'lunch' }, 'no live mail source'],
   ['searchMessages', { account_id: ME }, 'query required'],
   ['listThreads', { account_id: ME }, 'no live mail source', { reader: new LiveReaderHost(NOTHING) }],
@@ -153,6 +158,9 @@ test('what cannot be read is a failure with its reason, and no account shows the
 
 test('lists hold what a model needs to choose a conversation', async () => {
   const { store } = setUp({ defaultAccountId: () => WORK });
+  for (const folder of ['Empty', 'spam']) {
+    assert.deepEqual(await store.listThreads({ account_id: ME, folder }), { threads: [] });
+  }
   const { threads } = await store.listThreads({ folder: 'INBOX', limit: 10 });
   assert.deepEqual(threads, [
     {

@@ -8,10 +8,12 @@ import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts
 import {
   type AttachmentRef,
   folderKey,
+  GOOGLE_MARKS,
   isWellKnownRole,
   type MessageModel,
   type ThreadHeader,
 } from '../../engine/mail.ts';
+import { SNOOZED_PREFIX } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import type { MailSearchResult } from '../search/mailSearch.ts';
@@ -21,7 +23,12 @@ import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './ma
 export interface ReaderBackedMailStoreDeps {
   reader: Pick<
     LiveReaderHost,
-    'getInitialPageForAccount' | 'getThreadHeader' | 'getThreadMessagesForAccount' | 'isLive' | 'listThreads'
+    | 'foldersForAccount'
+    | 'getInitialPageForAccount'
+    | 'getThreadHeader'
+    | 'getThreadMessagesForAccount'
+    | 'isLive'
+    | 'listThreads'
   >;
   /** Through it goes all that the mail engine has to do. */
   writes: MailImapStore;
@@ -66,14 +73,18 @@ export class ReaderBackedMailStore implements MailImapStore {
     const { reader } = this.#deps;
     try {
       if (!(await this.#goLive(accountId))) return { threads: [], error: NO_SOURCE };
+      const folder = asFolder(args['folder']);
       const headers = await reader.listThreads({
         accountId,
-        folder: asFolder(args['folder']),
+        folder,
         limit:
           typeof limit === 'number' && limit >= 1 ? Math.min(Math.floor(limit), AI_MOST_THREADS) : AI_DEFAULT_LIMIT,
         offset: typeof offset === 'number' && Number.isFinite(offset) ? Math.max(0, Math.floor(offset)) : 0,
       });
       if (headers.length === 0 && !(await this.#isReadHere(accountId))) return { threads: [], error: NO_SOURCE };
+      if (headers.length === 0 && folder !== null && !(await this.#hasFolder(accountId, folder))) {
+        return { threads: [], error: 'there is no such folder in this mailbox' };
+      }
       return { threads: headers.map(headerSummary) };
     } catch (error) {
       return { threads: [], error: readFailure(error) };
@@ -230,6 +241,13 @@ export class ReaderBackedMailStore implements MailImapStore {
   async #isReadHere(accountId: AccountId): Promise<boolean> {
     const { reader } = this.#deps;
     return reader.isLive && (accountId === '' || (await reader.getInitialPageForAccount(accountId)) !== null);
+  }
+
+  /** As long as nobody has looked for its folders, it may have any. */
+  async #hasFolder(accountId: AccountId, key: string): Promise<boolean> {
+    if (isWellKnownRole(key) || GOOGLE_MARKS.includes(key) || key.startsWith(SNOOZED_PREFIX)) return true;
+    const folders = await this.#deps.reader.foldersForAccount(accountId);
+    return folders.length === 0 || folders.some(({ scope_key, role }) => [scope_key, role].includes(key));
   }
 
   async #readThread(accountId: AccountId, threadId: string): Promise<MessageModel[]> {

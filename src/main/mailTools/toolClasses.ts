@@ -64,5 +64,9 @@ export function autonomyRefusal(tool: string, level: AutonomyLevel): string | nu
   return `${tool}: refused — Tavren's autonomy is set to ${limit}. Change it in Settings › Tavren to allow this.`;
 }
 
+/** The settings show the application's level alone. */
+export const mailboxRefusal = (tool: string, level: AutonomyLevel): string =>
+  `${tool}: refused — this mailbox's own autonomy is set to ${LIMITS[level]}. settings_set with another autonomy_level asks the user to change it.`;
+
 export const mostRestrictiveAutonomy = (app: AutonomyLevel, account: AutonomyLevel | null): AutonomyLevel =>
   account !== null && LEVELS.indexOf(account) < LEVELS.indexOf(app) ? account : app;

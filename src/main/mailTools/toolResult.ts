@@ -1,7 +1,7 @@
 /** Makes of what a tool answers what leaves: fenced where others wrote it, and never more than there is room for. */
 import { fieldsOf, isRecord } from '../../../bridge/values.ts';
 import { jsonInPieces } from '../longJson.ts';
-import { CONTENT_BEARING_TOOLS, fenceToolContent } from './fence.ts';
+import { fenceToolContent, holdsForeignWords } from './fence.ts';
 import type { MailToolRequest, MailToolResult, ToolAnswer } from './mailTool.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
@@ -55,7 +55,7 @@ async function textOf(
   { isFenced, audit }: ResultRules,
 ): Promise<string | undefined> {
   let data: unknown = answer;
-  if (isFenced && CONTENT_BEARING_TOOLS.has(tool)) {
+  if (isFenced && holdsForeignWords(tool)) {
     const fenced = fenceToolContent(tool, answer);
     if (fenced.scan.suspectValues > 0) audit(`fence tool=${tool} suspected_instructions=${fenced.scan.suspectValues}`);
     ({ data } = fenced);
