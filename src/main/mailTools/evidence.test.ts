@@ -121,6 +121,14 @@ test('a send without an answer is neither sent nor unsent', async () => {
   assert.deepEqual(await wasSent({ messages: [letter({})] }), ['sent', true]);
 });
 
+test('who writes to somebody often gets an answer too', async () => {
+  const messages = Array.from({ length: 200 }, () => letter({ body_text: 'x'.repeat(500) }));
+  const answer = await start(() => found({ messages })).evidence.wasSent(about);
+  const { sent_copies, left_out } = answer as { sent_copies: unknown[]; left_out: number };
+  assert.ok(answer['answer'] === 'sent' && sent_copies.length > 50 && JSON.stringify(answer).length < 80_000);
+  assert.equal(sent_copies.length + left_out, 200);
+});
+
 test('reads times and codes', () => {
   const iso = '2026-01-01T00:00:00Z';
   assert.deepEqual([5.9, '42', ` ${iso} `, '2026-01-01', 'yesterday-ish', 'May 1', '', null, NaN].map(parseTimeArg), [

@@ -11,6 +11,7 @@ import type { Evidence, EvidenceMessage, EvidenceQuery } from '../../engine/evid
 import { failureText } from '../../shared/failureText.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import { leftOut, whatFits } from './answerLength.ts';
 import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { findOnThread } from './patternThread.ts';
@@ -171,6 +172,7 @@ export class EngineMailEvidence implements MailEvidence {
       const about = `(source ${meta.source}, query "${meta.query}")`;
       return { error: `local search unavailable ${about}: ${meta.error || 'no reason given'}` };
     }
+    const results = whatFits(hits, args['server'] === true ? 0.5 : 1);
     return {
       source: meta.source,
       query: meta.query,
@@ -179,7 +181,8 @@ export class EngineMailEvidence implements MailEvidence {
       answered_at_ms: meta.answered_at_ms,
       scope: meta.scope ?? null,
       control: meta.control ?? null,
-      results: hits,
+      results,
+      ...leftOut(hits.length - results.length),
       ...(args['server'] === true && {
         provider: account_id
           ? await this.providerSearch(account_id, query)
@@ -191,7 +194,8 @@ export class EngineMailEvidence implements MailEvidence {
   async providerSearch(accountId: AccountId, query: string): Promise<ToolAnswer> {
     const asked = await this.#ask('search_results', { command: 'search', account_id: accountId, query });
     if (!asked.ok) return { status: 'unavailable', source: 'provider', query, error: asked.error };
-    const { meta, headers: results } = asked.answer;
+    const { meta, headers } = asked.answer;
+    const results = whatFits(headers, 0.5);
     if (!meta) {
       const error = 'this engine does not say whether the provider search ran, so an empty list cannot be trusted';
       return { status: 'unknown', source: 'provider', query, error, results };
@@ -271,6 +275,7 @@ export class EngineMailEvidence implements MailEvidence {
     const { evidence, window } = found;
     const matching = evidence.submissions.filter(({ matches }) => matches === true);
     const isSent = evidence.messages.length > 0 || matching.some(({ phase }) => phase !== 'unconfirmed');
+    const [copies, records] = [whatFits(evidence.messages, 0.7), whatFits(matching, 0.3)];
     const answer = isSent ? 'sent' : matching.length > 0 ? 'outcome_unknown' : 'no_record_found';
     const note = {
       sent: undefined,
@@ -282,8 +287,9 @@ export class EngineMailEvidence implements MailEvidence {
     return {
       answer,
       ...describe(evidence, window),
-      sent_copies: evidence.messages,
-      matching_send_records: matching,
+      sent_copies: copies,
+      matching_send_records: records,
+      ...leftOut(evidence.messages.length + matching.length - copies.length - records.length),
       ...(note && { note }),
     };
   }
@@ -297,13 +303,16 @@ export class EngineMailEvidence implements MailEvidence {
       };
     }
     const { evidence, window } = found;
+    const { submissions, incomplete_threads: incomplete } = evidence;
+    const [records, threads] = [whatFits(submissions, 0.7), whatFits(incomplete, 0.3)];
     return {
       answer: verdict.proven ? 'never_sent' : 'cannot_prove',
       blockers: verdict.blockers,
       ...describe(evidence, window),
       sent_copies_checked: evidence.messages.length,
-      send_records_in_window: evidence.submissions,
-      incomplete_threads: evidence.incomplete_threads,
+      send_records_in_window: records,
+      incomplete_threads: threads,
+      ...leftOut(submissions.length + incomplete.length - records.length - threads.length),
     };
   }
 
