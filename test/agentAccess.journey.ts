@@ -1,6 +1,6 @@
 /** Agent access, set by keyboard alone in a small window, and what it then means to a program on this computer. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -70,4 +70,27 @@ test('on, a busy port, a new token, the log and off', async () => {
   await assert.rejects(statusFor(port, first));
   await application.untilShown('GET /health · 401');
   other.close();
+});
+
+test('a log that somebody has changed is told, and the keyboard leads to a new one', async () => {
+  const file = join(userData, 'tavren-mail-agent-sends.jsonl.actions');
+  const forged = { id: 'x', at: 1, actor: 'y', tool: 'mail_move', accountId: null, targetId: null, outcome: 'ok' };
+  mkdirSync(userData, { recursive: true });
+  writeFileSync(file, `${JSON.stringify(forged)}\n`, { mode: 0o600 });
+  const settings = { 'settings.onboardingCompleted': true };
+  writeFileSync(join(userData, 'tavren-mail-appearance.json'), JSON.stringify(settings), { mode: 0o600 });
+  application = await Application.open({ userData });
+  await application.ready();
+  await application.press('Ctrl+,');
+  await application.untilFocusOn('Appearance');
+  await application.goTo('Agent access', 'ArrowDown');
+  await application.untilShown('mail_move');
+  await application.goTo('Allow local agent access');
+  await application.press('Space');
+  await application.untilShown('Begin a new log');
+  await application.goTo('Begin a new log');
+  await application.press('Enter');
+  await application.untilFocusOn('Refresh audit log');
+  await application.until(`!/can’t work now|mail_move/.test(document.body.innerText)`);
+  assert.equal(await statusFor((await listeningPort())!, await tokenShown()), 200);
 });

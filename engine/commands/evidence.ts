@@ -20,6 +20,8 @@ import { ServerFailure, type CommandFamily, type Engine } from '../types.ts';
 
 const DEFAULT_MESSAGES = 50;
 const MOST_MESSAGES = 200;
+/** By which one knows a letter that was sent. */
+const BEGINNING_CHARS = 500;
 /** Whoever waits for a code asks every second, and for the others a stale answer is an answer too. */
 const LOOK_WITHIN_MS = 10_000;
 /** Servers try for some days before they give a letter up. */
@@ -140,7 +142,7 @@ export function createEvidenceFamily(engine: Engine): CommandFamily {
     ];
     const blockers = obstacles.filter(([isThere]) => isThere).map(([, words]) => words);
     return {
-      messages: copies.slice(0, limit).map(mail.withText),
+      messages: copies.slice(0, limit).map((copy) => mail.withText(copy, BEGINNING_CHARS)),
       incomplete_threads: [...incomplete],
       submissions,
       never_sent: { proven: blockers.length === 0, blockers },
@@ -165,7 +167,7 @@ export function createEvidenceFamily(engine: Engine): CommandFamily {
     );
     const messages = found.slice(0, limit);
     const incomplete = new Set(messages.filter(({ hasText }) => !hasText).map(({ message }) => message.thread_id));
-    return { messages: messages.map(mail.withText), incomplete_threads: [...incomplete] };
+    return { messages: messages.map((message) => mail.withText(message)), incomplete_threads: [...incomplete] };
   }
 
   function timelineOf(accountId: string, found: FoundMessage): MessageTimeline {

@@ -129,10 +129,11 @@ export function createStoredEvidence(sql: Sql) {
     },
 
     /** With its text, as its reader sees it. */
-    withText({ rowId, message, hasText }: FoundMessage): EvidenceMessage {
-      const text = sql(`SELECT substr(coalesce(search_text, body_text, ''), 1, ${MOST_TEXT_CHARS}) FROM message
-        WHERE row_id = ?`).pluck();
-      return { ...message, body_text: hasText ? (text.get(rowId) as string) : null };
+    withText({ rowId, message, hasText }: FoundMessage, mostChars = MOST_TEXT_CHARS): EvidenceMessage {
+      const text = sql(
+        `SELECT substr(coalesce(search_text, body_text, ''), 1, ?) FROM message WHERE row_id = ?`,
+      ).pluck();
+      return { ...message, body_text: hasText ? (text.get(mostChars, rowId) as string) : null };
     },
 
     bounces(accountId: string, letterId: string | null): BounceNotice[] {

@@ -64,5 +64,7 @@ export function buildMatch(query: SearchQuery): FullTextQuery {
 }
 
 function joined(expressions: string[], operator: 'AND' | 'OR'): string {
-  return expressions.length === 1 ? expressions[0]! : `(${expressions.join(` ${operator} `)})`;
+  // Each one takes its time, also one that comes again.
+  const different = [...new Set(expressions)];
+  return different.length === 1 ? different[0]! : `(${different.join(` ${operator} `)})`;
 }

@@ -158,6 +158,32 @@ test('a log that was opened anew takes nothing from an earlier owner, whose work
   );
 });
 
+test('what the user agreed to stays in the log and in sight, however often an agent calls', async () => {
+  const file = newFile();
+  let log = await open(file, 4096);
+  const act = (tool: string, outcome: 'ok' | 'refused') => log.finish(log.begin(ACTOR, tool, {}), outcome);
+  act('mail_send_draft', 'ok');
+  act('mail_send_draft', 'refused');
+  for (let round = 0; round < 3; round++) {
+    for (let index = 0; index < 60; index++) {
+      act('mail_search', 'ok');
+      log.recordRequest(UNAUTHORIZED);
+    }
+    log = await open(file, 4096);
+  }
+  assert.deepEqual(
+    log.query({ tool: 'mail_send_draft' }).entries.map((entry) => entry.kind === 'action' && entry.outcome),
+    ['started', 'ok'],
+  );
+  for (const { entries } of [log.query({ limit: 4 }, true), await readAgentAuditLog(file, { limit: 4 }, true)]) {
+    assert.deepEqual(
+      entries.map((entry) => entry.kind === 'action' && entry.tool),
+      ['mail_send_draft', 'mail_send_draft', 'mail_search', false],
+    );
+  }
+  for (const one of [file, `${file}.1`]) assert.ok(statSync(one).size <= 4096);
+});
+
 test('a log that is deleted while something is under way opens again', async () => {
   const file = newFile();
   const log = await open(file);

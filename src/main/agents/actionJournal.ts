@@ -18,6 +18,7 @@ import { fieldsOf } from '../../../bridge/values.ts';
 import { present } from '../schemas.ts';
 import { ARGS_MAX_STRING, argsEnvelope } from './argsEnvelope.ts';
 import {
+  agreedActions,
   digestOf,
   parseGeneration,
   select,
@@ -96,6 +97,8 @@ export class AgentActionJournal {
   #current: AuditRow[] = [];
   /** What has begun and has no outcome yet. */
   readonly #active = new Map<string, AgentActionReceipt>();
+  /** What the next file begins with, so that it stays in the log. */
+  #lasting: AuditRow[] = [];
   #sizeBytes = 0;
   /** The next row must not run into the remainder of another. */
   #mayBeTorn = false;
@@ -226,8 +229,8 @@ export class AgentActionJournal {
       .slice(-limit);
   }
 
-  query(query: AgentAuditQuery = {}): AgentAuditReadback {
-    return select(this.rows(), query);
+  query(query: AgentAuditQuery = {}, isForUser = false): AgentAuditReadback {
+    return select(this.rows(), query, isForUser);
   }
 
   /** Whether the log still takes rows. A stuck disk holds nobody. */
@@ -265,10 +268,11 @@ export class AgentActionJournal {
     const lines = rows.map(lineOf).join('');
     if (this.#sizeBytes > 0 && this.#sizeBytes + Buffer.byteLength(lines) > this.#maxBytes) this.#rotate();
     // A new file begins with what is under way, so that a crash leaves it known.
-    const carried = this.#sizeBytes === 0 ? [...this.#active.values()] : [];
+    const carried = this.#sizeBytes === 0 ? [...this.#lasting, ...this.#active.values()] : [];
     const text = (this.#mayBeTorn ? '\n' : '') + carried.map(lineOf).join('') + lines;
     this.#sizeBytes += appendToJournal(this.#file, NAME, text);
     this.#mayBeTorn = false;
+    this.#lasting = [];
     for (const row of [...carried, ...rows]) {
       this.#current.push(row);
       if (row.kind !== undefined) continue;
@@ -279,6 +283,12 @@ export class AgentActionJournal {
 
   #rotate(): void {
     renameSync(this.#file, earlierOf(this.#file));
+    let roomBytes = this.#maxBytes / 2;
+    const lasting = [...agreedActions(this.#previous).values()].toReversed().filter((rows) => {
+      roomBytes -= Buffer.byteLength(rows.map(lineOf).join(''));
+      return roomBytes >= 0;
+    });
+    this.#lasting = lasting.toReversed().flat();
     this.#previous = this.#current;
     this.#current = [];
     this.#sizeBytes = 0;
@@ -312,12 +322,16 @@ async function writeProbe(file: string, line: string, id: string): Promise<void>
 }
 
 /** Reads the log as it lies there, also while nothing may write it. */
-export async function readAgentAuditLog(file: string, query: AgentAuditQuery = {}): Promise<AgentAuditReadback> {
+export async function readAgentAuditLog(
+  file: string,
+  query: AgentAuditQuery = {},
+  isForUser = false,
+): Promise<AgentAuditReadback> {
   // Both before anything else happens: they could change places.
   const [earlier, later] = [readJournal(earlierOf(file), LOG_NAME), readJournal(file, LOG_NAME)];
   const previous = await parseGeneration(earlier);
   const current = await parseGeneration(later);
-  const { entries, integrity } = select(withoutRepeats([...previous.rows, ...current.rows]), query);
+  const { entries, integrity } = select(withoutRepeats([...previous.rows, ...current.rows]), query, isForUser);
   const recorded = new Set(integrity.map(damageKey));
   const unrecorded = [...previous.damage, ...current.damage]
     .filter((damage) => !recorded.has(damageKey(damage)))

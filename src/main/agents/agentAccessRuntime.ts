@@ -134,7 +134,10 @@ export class AgentAccessRuntime {
     const { journals } = this.#ports;
     try {
       const { actions } = journals.current();
-      return { ok: true, ...(actions?.query(query) ?? (await readAgentAuditLog(journals.actionPath, query))) };
+      return {
+        ok: true,
+        ...(actions?.query(query, true) ?? (await readAgentAuditLog(journals.actionPath, query, true))),
+      };
     } catch (error) {
       return { ok: false, error: `The agent audit log could not be read: ${failureText(error, 'unknown')}` };
     }

@@ -25,6 +25,7 @@ export type AgentJournals = ReturnType<typeof createAgentJournals>;
 export function createAgentJournals({ path, log = () => {}, now = Date.now }: AgentJournalsPorts) {
   const actionPath = `${path}.actions`;
   const journals: Journals = { sends: null, actions: null };
+  const names = { sends: 'agent send journal', actions: 'agent action journal' };
   const faults = new Map<keyof Journals, string>();
   let lastTurn: Promise<unknown> = Promise.resolve();
 
@@ -36,7 +37,7 @@ export function createAgentJournals({ path, log = () => {}, now = Date.now }: Ag
     } catch (error) {
       const reason = failureText(error, 'unknown');
       faults.set(name, reason);
-      log(`agent journal of ${name} unavailable: ${reason}`);
+      log(`${names[name]} unavailable: ${reason}`);
     }
   }
 

@@ -10,6 +10,7 @@ import type {
   AgentAuditRequestEntry,
 } from '../../../bridge/agentAccess.ts';
 import { isNonEmptyText, isOneOf, isRecord } from '../../../bridge/values.ts';
+import { needsYes } from '../mailTools/toolClasses.ts';
 import { createPace } from '../pace.ts';
 
 /** What began, or what came of it; both have the same id. */
@@ -159,29 +160,51 @@ export async function parseGeneration(contents: Buffer): Promise<Generation> {
   return generation;
 }
 
-/** What is under way is written again into each new file, and counts once. */
+/** What is under way is written again into each new file, and counts once. The oldest first. */
 export function withoutRepeats(rows: readonly AuditRow[]): AuditRow[] {
   const started = new Set<string>();
-  return rows.filter((row) => {
+  const once = rows.filter((row) => {
     if (row.kind !== undefined || row.outcome !== 'started') return true;
     const isNew = !started.has(row.id);
     started.add(row.id);
     return isNew;
   });
+  return once.sort((a, b) => a.at - b.at);
 }
 
+/**
+ * What was done with the user's yes, by the ids of the actions, each with what it sent. There are never many of these, while
+ * any number of other calls could push them out of the log.
+ */
+export function agreedActions(rows: readonly AuditRow[]): Map<string, AuditRow[]> {
+  const agreed = new Map<string, AuditRow[]>();
+  for (const row of rows) {
+    if (row.kind !== undefined || !needsYes(row.tool)) continue;
+    if (row.outcome === 'ok' || row.outcome === 'unknown') agreed.set(row.id, []);
+  }
+  for (const row of rows) {
+    if (row.kind === undefined) agreed.get(row.id)?.push(row);
+    else if (row.kind === 'envelope') agreed.get(row.actionId)?.push(row);
+  }
+  return agreed;
+}
+
+/** With `isForUser`, up to half of the entries are what the user agreed to, however much came later. */
 export function select(
   rows: readonly AuditRow[],
   { since, tool, limit = AGENT_AUDIT_DEFAULT_LIMIT }: AgentAuditQuery,
+  isForUser = false,
 ): AgentAuditReadback {
   const chosen = rows.filter((row): row is Exclude<AuditRow, ProbeRow> => {
     if (row.kind === 'probe' || (since !== undefined && row.at < since)) return false;
     return tool === undefined || ((row.kind === undefined || row.kind === 'request') && row.tool === tool);
   });
   const most = Math.min(Math.max(Math.trunc(limit), 1), AGENT_AUDIT_MAX_LIMIT);
+  const agreed = new Set(isForUser ? [...agreedActions(chosen).values()].flat().slice(-Math.floor(most / 2)) : []);
+  const newest = new Set(chosen.filter((row) => !agreed.has(row)).slice(-(most - agreed.size)));
   return {
     entries: chosen
-      .slice(-most)
+      .filter((row) => agreed.has(row) || newest.has(row))
       .map((row): AgentAuditEntry => (row.kind === undefined ? { ...row, kind: 'action' } : row)),
     integrity: rows.filter((row) => row.kind === 'integrity'),
   };

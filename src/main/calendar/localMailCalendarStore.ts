@@ -4,6 +4,7 @@ import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { leftOut, whatFits } from '../mailTools/answerLength.ts';
 import { type CalendarEngine, listAccountsFromEngine } from './accountRows.ts';
 import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
 import { commandOfChange, fetchEvent } from './eventChange.ts';
@@ -46,7 +47,9 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     const listed = await this.#accounts();
     if (listed.ok && listed.accounts.length === 0) return this.#platform.listEvents(args);
     const read = listed.ok ? await this.#read(args) : listed;
-    return read.ok ? { events: read.events, source: 'local' } : { events: [], error: read.reason, source: 'local' };
+    if (!read.ok) return { events: [], error: read.reason, source: 'local' };
+    const events = whatFits(read.events);
+    return { events, ...leftOut(read.events.length - events.length), source: 'local' };
   }
 
   async getEvent(args: ToolArguments): Promise<ToolAnswer> {

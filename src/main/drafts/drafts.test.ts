@@ -206,16 +206,16 @@ test('files and drafts come from the engine past the page; what takes long is as
   assert.equal((await read('platform:a', 'm'))![0], 'account_unknown');
 });
 
-test('an agent’s draft that a person opens and writes on is the same letter, and no longer the agent’s', async () => {
+test('an agent’s draft that a person opens to write on is the same letter, and no longer the agent’s', async () => {
   const source = buildMinimalRfc822({ subject: 'Lunch', body: 'Noon?' }, 'tavren-draft-1');
   const raw = { event: 'raw_message_result', ok: true, data_base64: Buffer.from(source).toString('base64') } as const;
   const { drafts, letters } = await setUp(() => raw);
+  const isTaken = () => letters.isTakenFromAgent('acc:a', 'tavren-draft-1');
+  assert.equal(isTaken(), false);
   const opened = await drafts.readSavedDraft('acc:a', 'm1');
   assert.ok(opened.ok);
   assert.equal(opened.draft.draftId, 'tavren-draft-1');
-  const isTaken = () => letters.isTakenFromAgent('acc:a', 'tavren-draft-1');
-  assert.equal(isTaken(), false);
-  await drafts.keep({ ...opened.draft, bodyHtml: '<p>One o’clock?</p>' });
+  // Or the agent would send other words than those that the person reads.
   assert.equal(isTaken(), true);
 });
 

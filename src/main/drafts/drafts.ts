@@ -232,6 +232,8 @@ export function createDrafts(ports: DraftsPorts) {
         hasEnded: (draftId) => hasEnded(letters.stateOf(accountId, draftId)),
       });
       if (!read.ok) return { ok: false, reason: 'unreadable', error: read.error };
+      // From here on its words are those that the user sees, before the first key too.
+      letters.noteWriting(accountId, read.draft.draftId);
       // Whoever writes it now, or wrote it until the program died, may be ahead of its mailbox.
       const written = await kept.find(read.draft.draftId);
       const { draft } = read;

@@ -29,7 +29,7 @@ export type Letters = ReturnType<typeof createLetters>;
 export function createLetters({ windows, wasHandedOver }: LettersPorts) {
   /** Since the start. */
   const ended = new Map<string, 'sent' | 'discarded'>();
-  /** Since the start: on which a person has written. */
+  /** Since the start: which a person has opened to write on. */
   const written = new Set<string>();
   const underWay = new Map<string, { doing: 'leaving' | 'discarding' }>();
   const held = new Map<string, 'counting_down' | 'due'>();

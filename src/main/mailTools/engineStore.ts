@@ -604,7 +604,7 @@ const messageIdOf = ({ message_id }: ToolArguments) => textOr('', message_id);
 const MAY_BE_THERE = 'may have left in an earlier try, and a person has to look';
 
 const takenText = (draftId: string) =>
-  `draft '${draftId}' is no longer as it was composed: the user has written on it, or it was sent or discarded`;
+  `draft '${draftId}' is no longer as it was composed: the user has opened it or written on it, or it was sent or discarded`;
 
 function taskAnswer(answer: EngineEvent | Error): { ok: boolean; error?: string | null } {
   if (answer instanceof Error) return refuse(answer.message);

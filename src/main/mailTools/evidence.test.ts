@@ -49,6 +49,8 @@ const meta = { status: 'unavailable', source: 'local_fts', query: 'x', hits: 0, 
 type Verb = 'searchLocal' | 'exportRawMessage' | 'messageTimeline' | 'wasSent' | 'proveNeverSent';
 const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
   ['searchLocal', {}, 'query required'],
+  ['searchLocal', { query: 'a '.repeat(31) }, 'query too long: at most 30 words'],
+  ['searchLocal', { query: 'x', control_query: `"${'a.'.repeat(31)}"` }, 'query too long: at most 30 words'],
   [
     'searchLocal',
     { query: 'x' },
@@ -117,6 +119,14 @@ test('a send without an answer is neither sent nor unsent', async () => {
   assert.deepEqual(await wasSent({ submissions: [{ ...record, phase: 'accepted' }] }), ['sent', true]);
   assert.deepEqual(await wasSent({ submissions: [{ ...record, matches: null }] }), ['no_record_found', true]);
   assert.deepEqual(await wasSent({ messages: [letter({})] }), ['sent', true]);
+});
+
+test('who writes to somebody often gets an answer too', async () => {
+  const messages = Array.from({ length: 200 }, () => letter({ body_text: 'x'.repeat(500) }));
+  const answer = await start(() => found({ messages })).evidence.wasSent(about);
+  const { sent_copies, left_out } = answer as { sent_copies: unknown[]; left_out: number };
+  assert.ok(answer['answer'] === 'sent' && sent_copies.length > 50 && JSON.stringify(answer).length < 80_000);
+  assert.equal(sent_copies.length + left_out, 200);
 });
 
 test('reads times and codes', () => {

@@ -11,6 +11,7 @@ import type { Evidence, EvidenceMessage, EvidenceQuery } from '../../engine/evid
 import { failureText } from '../../shared/failureText.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import { leftOut, whatFits } from './answerLength.ts';
 import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { findOnThread } from './patternThread.ts';
@@ -44,6 +45,9 @@ const OTP_DEFAULT_WAIT_MS = MINUTE;
 const ANSWER_MS = 2 * SECOND;
 const READ_EVERY_MS = SECOND;
 const WAKE_EVERY_MS = 5 * SECOND;
+
+/** The mail engine does nothing else while it searches: in a full store each word takes it up to 30 ms. */
+const MOST_SEARCH_WORDS = 30;
 
 const DATE = /^\d{4}-\d\d(?:-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)?$/i;
 
@@ -126,6 +130,8 @@ const fail = (error: string): Failure => ({ ok: false, error });
 const wholeNumber = (value: unknown): number | undefined =>
   Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : undefined;
 const firstText = (...values: unknown[]): string | undefined => values.find(isNonEmptyText);
+/** Counted as the index counts them: "a.b" is two. */
+const hasTooManyWords = (text = '') => (text.match(/[\p{L}\p{M}\p{N}\p{Co}]+/gu)?.length ?? 0) > MOST_SEARCH_WORDS;
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 export class EngineMailEvidence implements MailEvidence {
@@ -149,6 +155,9 @@ export class EngineMailEvidence implements MailEvidence {
     const account_id = resolveScopedAccountId(args);
     const [query, control_query] = [firstText(args['query']), firstText(args['control_query'])];
     if (!query) return { error: 'query required' };
+    if (hasTooManyWords(query) || hasTooManyWords(control_query)) {
+      return { error: `query too long: at most ${MOST_SEARCH_WORDS} words` };
+    }
     const limit = wholeNumber(args['limit']);
     const asked = await this.#ask('local_search_results', {
       command: 'search_local',
@@ -163,6 +172,7 @@ export class EngineMailEvidence implements MailEvidence {
       const about = `(source ${meta.source}, query "${meta.query}")`;
       return { error: `local search unavailable ${about}: ${meta.error || 'no reason given'}` };
     }
+    const results = whatFits(hits, args['server'] === true ? 0.5 : 1);
     return {
       source: meta.source,
       query: meta.query,
@@ -171,7 +181,8 @@ export class EngineMailEvidence implements MailEvidence {
       answered_at_ms: meta.answered_at_ms,
       scope: meta.scope ?? null,
       control: meta.control ?? null,
-      results: hits,
+      results,
+      ...leftOut(hits.length - results.length),
       ...(args['server'] === true && {
         provider: account_id
           ? await this.providerSearch(account_id, query)
@@ -183,7 +194,8 @@ export class EngineMailEvidence implements MailEvidence {
   async providerSearch(accountId: AccountId, query: string): Promise<ToolAnswer> {
     const asked = await this.#ask('search_results', { command: 'search', account_id: accountId, query });
     if (!asked.ok) return { status: 'unavailable', source: 'provider', query, error: asked.error };
-    const { meta, headers: results } = asked.answer;
+    const { meta, headers } = asked.answer;
+    const results = whatFits(headers, 0.5);
     if (!meta) {
       const error = 'this engine does not say whether the provider search ran, so an empty list cannot be trusted';
       return { status: 'unknown', source: 'provider', query, error, results };
@@ -263,6 +275,7 @@ export class EngineMailEvidence implements MailEvidence {
     const { evidence, window } = found;
     const matching = evidence.submissions.filter(({ matches }) => matches === true);
     const isSent = evidence.messages.length > 0 || matching.some(({ phase }) => phase !== 'unconfirmed');
+    const [copies, records] = [whatFits(evidence.messages, 0.7), whatFits(matching, 0.3)];
     const answer = isSent ? 'sent' : matching.length > 0 ? 'outcome_unknown' : 'no_record_found';
     const note = {
       sent: undefined,
@@ -274,8 +287,9 @@ export class EngineMailEvidence implements MailEvidence {
     return {
       answer,
       ...describe(evidence, window),
-      sent_copies: evidence.messages,
-      matching_send_records: matching,
+      sent_copies: copies,
+      matching_send_records: records,
+      ...leftOut(evidence.messages.length + matching.length - copies.length - records.length),
       ...(note && { note }),
     };
   }
@@ -289,13 +303,16 @@ export class EngineMailEvidence implements MailEvidence {
       };
     }
     const { evidence, window } = found;
+    const { submissions, incomplete_threads: incomplete } = evidence;
+    const [records, threads] = [whatFits(submissions, 0.7), whatFits(incomplete, 0.3)];
     return {
       answer: verdict.proven ? 'never_sent' : 'cannot_prove',
       blockers: verdict.blockers,
       ...describe(evidence, window),
       sent_copies_checked: evidence.messages.length,
-      send_records_in_window: evidence.submissions,
-      incomplete_threads: evidence.incomplete_threads,
+      send_records_in_window: records,
+      incomplete_threads: threads,
+      ...leftOut(submissions.length + incomplete.length - records.length - threads.length),
     };
   }
 

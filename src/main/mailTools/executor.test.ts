@@ -382,6 +382,15 @@ test('a send counts as refused only where certainly nothing has left', async () 
   }
 });
 
+test('a letter that somebody may be writing stays where it is', async () => {
+  const draft = { message: { message_id: 'm1', account_id: ANN, labels: ['drafts'] } };
+  for (const tool of ['mail_archive', 'mail_move', 'mail_label', 'mail_quarantine']) {
+    const { run, asked } = setUp({ answers: { getMessage: draft } });
+    assert.match(textOf(await run(tool, { message_id: 'm1', to: 'archive', label: 'x' })), /stays in Drafts/);
+    assert.deepEqual(asked, []);
+  }
+});
+
 test('an invitation is answered by whoever was invited, and by nobody else', async () => {
   const { run, asked } = setUp();
   const sent = (await run('mail_rsvp', { message_id: 'm1', response: 'yes', comment: 'Gladly' })) as ToolAnswer;

@@ -70,9 +70,15 @@ export const defaceMarkers = (text: string): string =>
     .replace(/[\u27e7\u301b]/g, ')')
     .replace(LIKE_A_MARK, '($1)');
 
-export function fenceToolContent(tool: string, data: unknown, fence: string = randomUUID()): FencedContent {
-  const opening = `\u27e6${OPEN_TAG} fence=${fence}\u27e7`;
-  const closing = `\u27e6/${OPEN_TAG} fence=${fence}\u27e7`;
+/** Short, since it stands twice around each text, and random to its last character. */
+const newFence = () => randomUUID().slice(-12);
+const marksOf = (fence: string) =>
+  [`\u27e6${OPEN_TAG} fence=${fence}\u27e7`, `\u27e6/${OPEN_TAG} fence=${fence}\u27e7`] as const;
+/** What the fence adds to each text. */
+export const MARKS_CHARS = marksOf(newFence()).join('').length;
+
+export function fenceToolContent(tool: string, data: unknown, fence: string = newFence()): FencedContent {
+  const [opening, closing] = marksOf(fence);
   let suspectValues = 0;
 
   function walk(value: unknown, isRouting: boolean, depth: number): unknown {

@@ -14,6 +14,8 @@ import { failed, failureIn, type Failed } from './toolFailure.ts';
 const INSTEAD = 'mail_quarantine sets a message aside';
 const IN_CLOUD = 'agents only read a mailbox in the Tavren cloud';
 
+const MOVING_TOOLS: ReadonlySet<string> = new Set(['mail_archive', 'mail_move', 'mail_label', 'mail_quarantine']);
+
 const nothingDone = (tool: string, why: string): Failed => failed(`${tool}: ${why} — nothing was done`);
 
 export interface MessageTarget {
@@ -37,9 +39,12 @@ export async function targetOf(
   const answer = await store.getMessage({ message_id: messageId, ...(accountId && { account_id: accountId }) });
   const failure = failureIn(answer);
   if (failure) return nothingDone(tool, failure.error);
-  const { account_id: owner } = fieldsOf(answer['message']);
+  const { account_id: owner, labels } = fieldsOf(answer['message']);
   if (!isFilledText(owner)) return nothingDone(tool, 'that message is not on this computer');
   if (accountId && accountId !== owner) return nothingDone(tool, 'that message belongs to another account');
+  // Somebody may be writing it, and would go on with another copy.
+  const isDraft = Array.isArray(labels) && labels.includes('drafts');
+  if (isDraft && MOVING_TOOLS.has(tool)) return nothingDone(tool, 'that message is a draft, and stays in Drafts');
   return { ok: true, args: accountId ? args : { ...args, account_id: owner }, answer };
 }
 

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { createStoreWriter, type StoredMessage } from '../../../tools/storeWriter.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { createMailSearch, type MailSearchResult } from '../search/mailSearch.ts';
-import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailImapStore, MailToolRequest, ToolAnswer, ToolArguments } from './mailTool.ts';
 import {
   AI_BODY_TRUNCATE,
   ATTACHMENT_META_PENDING_HINT,
@@ -16,9 +16,11 @@ import {
   ReaderBackedMailStore,
   type ReaderBackedMailStoreDeps,
 } from './readerStore.ts';
+import { resultOf } from './toolResult.ts';
 
 const ME = 'acc:me@mail.example';
 const WORK = 'acc:me@work.example';
+const CLUB = 'acc:me@club.example';
 const LONG = 'and so on '.repeat(AI_BODY_TRUNCATE / 5);
 const INVITATION = `BEGIN:VCALENDAR\n${'x'.repeat(AI_BODY_TRUNCATE)}`;
 let host: LiveReaderHost;
@@ -43,6 +45,17 @@ beforeAll(() => {
   const deck = { attachment_id: '2', filename: 'deck.pdf', mime_type: 'application/pdf', size_bytes: 9 };
   add(ME, 'files', { text: 'See', attachments: [{ ...deck, content_id: null }] });
   add(WORK, 'work', { text: 'Soup' });
+  const to = Array.from({ length: 12 }, (_, n) => ({ display_name: `Guest ${n}`, email: `guest${n}@mail.example` }));
+  for (const [threadId, count] of Object.entries({ talk: 14, endless: 200 })) {
+    const messages = Array.from({ length: count }, (_, n) => ({
+      messageId: `${threadId}-${n}`,
+      dateMs: n,
+      from,
+      text: LONG,
+    }));
+    addThread({ threadId, accountId: CLUB, folders: ['inbox'], subject: 'Talk', messages });
+  }
+  for (let n = 0; n < 60; n++) add(CLUB, `club-${n}`, { text: 'Soup again', to });
   finish();
   db.prepare('UPDATE message SET attach_json = ? WHERE message_id = ?').run('[]', 'coming-1');
   db.prepare('UPDATE thread SET has_attachment = 1 WHERE thread_id = ?').run('coming');
@@ -89,6 +102,42 @@ test('a model gets the words of a letter, and no more of them than it can take',
   assert.equal((await read('invitation'))['body_text'], INVITATION, 'an invitation has to be whole to be answered');
   const { body_text, has_html } = await read('markup');
   assert.deepEqual([body_text, has_html], ['Hi you', true]);
+});
+
+/** What an agent gets to read. */
+async function outputOf(tool: string, answer: ToolAnswer): Promise<Record<string, any>> {
+  const rules = { isFenced: true, fileMaxChars: 0, audit() {} };
+  const { output } = await resultOf({ tool } as MailToolRequest, answer, rules);
+  const read = JSON.parse(output!) as Record<string, any>;
+  assert.equal(read['truncated'], undefined, `${tool} was cut in the middle`);
+  return read;
+}
+
+test('however much there is, an answer is whole and says how to go on', async () => {
+  const { store } = setUp();
+  const ids = new Set<string>();
+  for (let offset: number | undefined = 0; offset !== undefined;) {
+    const page = await outputOf('mail_list_threads', await store.listThreads({ account_id: CLUB, limit: 100, offset }));
+    for (const { thread_id } of page['threads']) ids.add(thread_id);
+    offset = page['next_offset'];
+  }
+  assert.equal(ids.size, 62);
+
+  const found = await outputOf(
+    'mail_search',
+    await store.searchMessages({ account_id: CLUB, query: 'soup', limit: 60 }),
+  );
+  assert.equal(found['threads'].length + found['left_out'], 60);
+
+  const read = async (thread_id: string) =>
+    outputOf('mail_get_thread', await store.getThread({ account_id: CLUB, thread_id }));
+  const talk = await read('talk');
+  assert.equal(talk['messages'].length, 14);
+  assert.ok(talk['messages'].every((message: { body_text: string }) => message.body_text.includes('[truncated')));
+  const { messages, earlier } = await read('endless');
+  assert.equal(messages.at(-1).message_id, 'endless-199');
+  assert.equal(earlier.message_id[0], `endless-${199 - messages.length}`);
+  assert.equal(earlier.count, 200 - messages.length);
 });
 
 test('files are listed, announced or absent, and never made up', async () => {

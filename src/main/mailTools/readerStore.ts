@@ -18,6 +18,7 @@ import { failureText } from '../../shared/failureText.ts';
 import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import type { MailSearchResult } from '../search/mailSearch.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
+import { leftOut, whatFits } from './answerLength.ts';
 import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
 
 export interface ReaderBackedMailStoreDeps {
@@ -45,8 +46,10 @@ export interface ReaderBackedMailStoreDeps {
 
 export const AI_BODY_TRUNCATE = 8000;
 export const AI_DEFAULT_LIMIT = 25;
-/** More would not fit into what a model may get at once. */
 const AI_MOST_THREADS = 100;
+/** Of a letter to hundreds, its text matters more. */
+const MOST_RECIPIENTS = 100;
+const SHORTEST_BEGINNING = 250;
 /** Of longer markup, what a model gets stands in its beginning. */
 const MOST_MARKUP_CHARS = 1_000_000;
 
@@ -74,18 +77,20 @@ export class ReaderBackedMailStore implements MailImapStore {
     try {
       if (!(await this.#goLive(accountId))) return { threads: [], error: NO_SOURCE };
       const folder = asFolder(args['folder']);
+      const first = typeof offset === 'number' && Number.isFinite(offset) ? Math.max(0, Math.floor(offset)) : 0;
       const headers = await reader.listThreads({
         accountId,
         folder,
         limit:
           typeof limit === 'number' && limit >= 1 ? Math.min(Math.floor(limit), AI_MOST_THREADS) : AI_DEFAULT_LIMIT,
-        offset: typeof offset === 'number' && Number.isFinite(offset) ? Math.max(0, Math.floor(offset)) : 0,
+        offset: first,
       });
       if (headers.length === 0 && !(await this.#isReadHere(accountId))) return { threads: [], error: NO_SOURCE };
       if (headers.length === 0 && folder !== null && !(await this.#hasFolder(accountId, folder))) {
         return { threads: [], error: 'there is no such folder in this mailbox' };
       }
-      return { threads: headers.map(headerSummary) };
+      const threads = whatFits(headers.map(headerSummary));
+      return { threads, ...(threads.length < headers.length && { next_offset: first + (threads.length || 1) }) };
     } catch (error) {
       return { threads: [], error: readFailure(error) };
     }
@@ -100,7 +105,7 @@ export class ReaderBackedMailStore implements MailImapStore {
       if (!(await this.#goLive(accountId))) return { messages: [], error: NO_SOURCE };
       const messages = await this.#readThread(accountId, threadId);
       const mayHaveFiles = await this.#mayHaveFiles(args, accountId, threadId);
-      return { messages: messages.map((message) => forAiMessage(message, mayHaveFiles)) };
+      return conversationForAi(messages.map((message) => forAiMessage(message, mayHaveFiles)));
     } catch (error) {
       return { messages: [], error: readFailure(error) };
     }
@@ -144,8 +149,10 @@ export class ReaderBackedMailStore implements MailImapStore {
       }
     };
     try {
-      const { error, ...found } = await this.#deps.search(args, listAccountIds);
-      const { threads, query, warnings = [] } = found;
+      const { error, ...searched } = await this.#deps.search(args, listAccountIds);
+      const threads = whatFits(searched.threads);
+      const found = { ...searched, threads, ...leftOut(searched.threads.length - threads.length) };
+      const { query, warnings = [] } = found;
       if (!isListed) return { threads: [], query, error: ENUMERATE_ACCOUNTS_ERROR };
       // What was found in the other accounts stands.
       if (error && threads.length > 0) return { ...found, warnings: [...warnings, error] };
@@ -314,8 +321,11 @@ function forAiMessage(message: MessageModel, mayHaveFiles: boolean) {
     account_id: message.account_id,
     subject: message.subject,
     from: message.from,
-    to: message.to,
-    cc: message.cc,
+    to: message.to.slice(0, MOST_RECIPIENTS),
+    cc: message.cc.slice(0, MOST_RECIPIENTS),
+    ...(Math.max(message.to.length, message.cc.length) > MOST_RECIPIENTS && {
+      recipient_count: message.to.length + message.cc.length,
+    }),
     date: message.date,
     labels: message.labels,
     in_reply_to: message.in_reply_to,
@@ -342,5 +352,22 @@ function bodyForAi({ body_text, body_html }: MessageModel): string | null {
   return isInvitation ? text : truncateBody(text);
 }
 
-const truncateBody = (text: string): string =>
-  text.length > AI_BODY_TRUNCATE ? `${text.slice(0, AI_BODY_TRUNCATE)}\n[truncated; the message goes on]` : text;
+const truncateBody = (text: string, mostChars = AI_BODY_TRUNCATE): string =>
+  text.length > mostChars ? `${text.slice(0, mostChars)}\n[truncated; the message goes on]` : text;
+
+/** The longer a conversation, the less of each letter. Of one that is still too long, the earlier letters are only named. */
+function conversationForAi(messages: ReturnType<typeof forAiMessage>[]): ToolAnswer {
+  let beginnings = messages;
+  for (let mostChars = AI_BODY_TRUNCATE; whatFits(beginnings).length < messages.length; mostChars /= 2) {
+    if (mostChars < SHORTEST_BEGINNING) {
+      const latest = whatFits(beginnings.toReversed(), 0.5).toReversed();
+      const earlier = messages.slice(0, messages.length - latest.length).map(({ message_id }) => message_id);
+      return { messages: latest, earlier: { count: earlier.length, message_id: whatFits(earlier.toReversed(), 0.5) } };
+    }
+    beginnings = messages.map((message) => ({
+      ...message,
+      body_text: message.body_text && truncateBody(message.body_text, mostChars),
+    }));
+  }
+  return { messages: beginnings };
+}

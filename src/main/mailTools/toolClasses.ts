@@ -27,6 +27,12 @@ export const READ_TOOLS: ReadonlySet<string> = new Set([
 /** Nothing leaves the computer by them. */
 export const DRAFT_TOOLS: ReadonlySet<string> = new Set(['mail_compose_draft']);
 
+const UNASKED_TOOLS: ReadonlySet<string> = new Set(['mail_mark_read', 'mail_flag']);
+
+/** Whether the user is asked before it is done. */
+export const needsYes = (tool: string): boolean =>
+  !READ_TOOLS.has(tool) && !DRAFT_TOOLS.has(tool) && !UNASKED_TOOLS.has(tool);
+
 /** They are about one message. */
 export const MESSAGE_TOOLS: ReadonlySet<string> = new Set([
   'mail_mark_read',

@@ -1,5 +1,5 @@
 /** Whether other programs on this computer may reach the mail, with what token, and what they did with it. */
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AgentAccessLiveStatus, AgentAuditLogResult } from '../../../../bridge/agentAccess.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Banner } from '../../design/Banner.tsx';
@@ -8,6 +8,7 @@ import { Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { TextField } from '../../design/Field.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
+import { leaveFocus } from '../../focus.ts';
 import { settingsStore, useSettings } from '../../settingsStore.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import { SettingGroup } from '../SettingRow.tsx';
@@ -44,8 +45,7 @@ export function AgentAccessPanel() {
         </div>
       )}
       {enabled && <Token access={access} status={status} />}
-      {status?.logFault && <UnusableLog access={access} fault={status.logFault} />}
-      <WhatAgentsDid />
+      <WhatAgentsDid access={access} fault={status?.logFault ?? null} />
     </>
   );
 }
@@ -180,7 +180,7 @@ async function readLog(): Promise<AgentAuditLogResult> {
   }
 }
 
-function WhatAgentsDid() {
+function WhatAgentsDid({ access, fault }: Pick<PartProps, 'access'> & { fault: string | null }) {
   const [refreshSignal, setRefreshSignal] = useState(0);
   const placeRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -190,11 +190,21 @@ function WhatAgentsDid() {
     }, LOOK_EVERY_MS);
     return () => clearInterval(timer);
   }, []);
+  useLayoutEffect(() => {
+    if (fault === null) return undefined;
+    const place = placeRef.current;
+    return () => {
+      // The button that has begun a new log is gone, and the new log is here.
+      leaveFocus(null, place?.querySelector('button'));
+      setRefreshSignal((signal) => signal + 1);
+    };
+  }, [fault]);
   return (
     <SettingGroup
       title="What agents did"
       hint={`And what the assistant changed. This log is kept on ${deviceNoun()}. It has nothing of what your mail says.`}
     >
+      {fault && <UnusableLog access={access} fault={fault} />}
       <div ref={placeRef}>
         <AgentAuditLogViewer load={readLog} refreshSignal={refreshSignal} />
       </div>

@@ -65,6 +65,11 @@ function Log({ result }: { result: AgentAuditLogResult }) {
             ))}
         </ul>
       )}
+      {entries.length >= VISIBLE_ROWS && (
+        <p className="tavren-field-note">
+          The log keeps more than these {VISIBLE_ROWS}. What you agreed to is shown for longer than all else.
+        </p>
+      )}
     </>
   );
 }
