@@ -8,11 +8,15 @@ import { foldersNamed, isInBin, isLabelRemoved, NEVER_BATCH_ROLES, placeName, pl
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
-import { DEFERRED_P4, MESSAGE_TOOLS } from './toolClasses.ts';
+import { BATCHABLE_TOOLS, DEFERRED_P4, MESSAGE_TOOLS } from './toolClasses.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 const INSTEAD = 'mail_quarantine sets a message aside';
 const IN_CLOUD = 'agents only read a mailbox in the Tavren cloud';
+
+const MOVING_TOOLS: ReadonlySet<string> = new Set([...BATCHABLE_TOOLS, 'mail_quarantine']);
+/** Whatever else stands there would be taken for a no. */
+const SWITCHES = ['unread', 'read', 'flagged', 'starred', 'remove'];
 
 const nothingDone = (tool: string, why: string): Failed => failed(`${tool}: ${why} — nothing was done`);
 
@@ -37,9 +41,13 @@ export async function targetOf(
   const answer = await store.getMessage({ message_id: messageId, ...(accountId && { account_id: accountId }) });
   const failure = failureIn(answer);
   if (failure) return nothingDone(tool, failure.error);
-  const { account_id: owner } = fieldsOf(answer['message']);
+  const { account_id: owner, labels } = fieldsOf(answer['message']);
   if (!isFilledText(owner)) return nothingDone(tool, 'that message is not on this computer');
   if (accountId && accountId !== owner) return nothingDone(tool, 'that message belongs to another account');
+  // Its next words would make another one beside it.
+  if (MOVING_TOOLS.has(tool) && Array.isArray(labels) && labels.includes('drafts')) {
+    return nothingDone(tool, 'this is a draft, and drafts stay where they are');
+  }
   return { ok: true, args: accountId ? args : { ...args, account_id: owner }, answer };
 }
 
@@ -63,6 +71,8 @@ export async function obstacleTo(
   if (!MESSAGE_TOOLS.has(tool) && !(await isHere(accountId, store))) {
     return nothingDone(tool, 'there is no such account on this computer');
   }
+  const unclear = SWITCHES.find((name) => !['undefined', 'boolean'].includes(typeof (args[name] ?? undefined)));
+  if (unclear && MESSAGE_TOOLS.has(tool)) return nothingDone(tool, `${unclear} must be true or false`);
   switch (tool) {
     case 'settings_set': {
       const read = readSettingsPatch(args);

@@ -35,14 +35,15 @@ export function AgentAuditLogViewer({ load, refreshSignal }: AgentAuditLogViewer
       <Button size="small" icon="refresh" onClick={() => void read()}>
         Refresh audit log
       </Button>
-      {result ? <Log result={result} /> : <p className="tavren-field-note">Reading…</p>}
+      {!result && <p className="tavren-field-note">Reading…</p>}
+      {result && (result.ok ? <Log {...result} /> : <Banner tone="danger">{result.error}</Banner>)}
     </div>
   );
 }
 
-function Log({ result }: { result: AgentAuditLogResult }) {
-  if (!result.ok) return <Banner tone="danger">{result.error}</Banner>;
-  const { entries, integrity } = result;
+function Log({ entries, integrity }: Extract<AgentAuditLogResult, { ok: true }>) {
+  const [shown, setShown] = useState(VISIBLE_ROWS);
+  const isAll = entries.length <= shown;
   return (
     <>
       {integrity.length > 0 && (
@@ -55,7 +56,7 @@ function Log({ result }: { result: AgentAuditLogResult }) {
       ) : (
         <ul aria-label="Agent audit log">
           {entries
-            .slice(-VISIBLE_ROWS)
+            .slice(-shown)
             .toReversed()
             .map((entry) => (
               <li key={`${entry.id} ${'outcome' in entry ? entry.outcome : ''}`}>
@@ -64,6 +65,12 @@ function Log({ result }: { result: AgentAuditLogResult }) {
               </li>
             ))}
         </ul>
+      )}
+      {entries.length > VISIBLE_ROWS && (
+        // It stays at the end, where the keyboard has its focus.
+        <Button size="small" aria-disabled={isAll} onClick={() => !isAll && setShown(shown + VISIBLE_ROWS)}>
+          {isAll ? 'No older entries' : 'Show older entries'}
+        </Button>
       )}
     </>
   );
