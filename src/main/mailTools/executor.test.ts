@@ -208,7 +208,6 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_move', { message_id: 'm1' }, /to required/],
     ['mail_label', { message_id: 'm1', label: 'urgent' }, /no such folder/],
     ['mail_label', { message_id: 'm1', label: { custom: 'urgent' } }, /no such folder/],
-    ['mail_archive', { message_id: 'draft' }, /drafts stay/],
     ['mail_flag', { message_id: 'm1', flagged: 'true' }, /flagged must be true or false/],
     ['mail_mark_read', { message_id: 'm1', read: 'false' }, /read must be true or false/],
     ['mail_create_folder', { account_id: ANN, name: 'Work/New' }, /cannot be the name/],
@@ -228,10 +227,7 @@ test('nobody is asked for what can’t be done', async () => {
   ];
   for (const [tool, args, refusal] of cases) {
     const { run, done, asked } = setUp({
-      answers: {
-        getReply: { ok: false, error: 'no replies here' },
-        ...(args['message_id'] === 'draft' && { getMessage: { message: { account_id: ANN, labels: ['drafts'] } } }),
-      },
+      answers: { getReply: { ok: false, error: 'no replies here' } },
       foldersForAccount: async () => folders,
       hasCategories: () => false,
     });
@@ -385,6 +381,15 @@ test('a send counts as refused only where certainly nothing has left', async () 
     const error = textOf(await setUp({ answers: { sendDraft } }).run('mail_send_draft'));
     assert.match(error, isUnknown ? /^mail_send_draft: send outcome unknown/ : /^mail_send_draft: send_draft failed/);
     if (isUnknown) assert.doesNotMatch(error, /refused|failed/);
+  }
+});
+
+test('a letter that somebody may be writing stays where it is', async () => {
+  const draft = { message: { message_id: 'm1', account_id: ANN, labels: ['drafts'] } };
+  for (const tool of ['mail_archive', 'mail_move', 'mail_label', 'mail_quarantine']) {
+    const { run, asked } = setUp({ answers: { getMessage: draft } });
+    assert.match(textOf(await run(tool, { message_id: 'm1', to: 'archive', label: 'x' })), /stays in Drafts/);
+    assert.deepEqual(asked, []);
   }
 });
 

@@ -8,13 +8,14 @@ import { foldersNamed, isInBin, isLabelRemoved, NEVER_BATCH_ROLES, placeName, pl
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
 import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
-import { BATCHABLE_TOOLS, DEFERRED_P4, MESSAGE_TOOLS } from './toolClasses.ts';
+import { DEFERRED_P4, MESSAGE_TOOLS } from './toolClasses.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 const INSTEAD = 'mail_quarantine sets a message aside';
 const IN_CLOUD = 'agents only read a mailbox in the Tavren cloud';
 
-const MOVING_TOOLS: ReadonlySet<string> = new Set([...BATCHABLE_TOOLS, 'mail_quarantine']);
+const MOVING_TOOLS: ReadonlySet<string> = new Set(['mail_archive', 'mail_move', 'mail_label', 'mail_quarantine']);
+
 /** Whatever else stands there would be taken for a no. */
 const SWITCHES = ['unread', 'read', 'flagged', 'starred', 'remove'];
 
@@ -44,10 +45,9 @@ export async function targetOf(
   const { account_id: owner, labels } = fieldsOf(answer['message']);
   if (!isFilledText(owner)) return nothingDone(tool, 'that message is not on this computer');
   if (accountId && accountId !== owner) return nothingDone(tool, 'that message belongs to another account');
-  // Its next words would make another one beside it.
-  if (MOVING_TOOLS.has(tool) && Array.isArray(labels) && labels.includes('drafts')) {
-    return nothingDone(tool, 'this is a draft, and drafts stay where they are');
-  }
+  // Somebody may be writing it, and would go on with another copy.
+  const isDraft = Array.isArray(labels) && labels.includes('drafts');
+  if (isDraft && MOVING_TOOLS.has(tool)) return nothingDone(tool, 'that message is a draft, and stays in Drafts');
   return { ok: true, args: accountId ? args : { ...args, account_id: owner }, answer };
 }
 

@@ -35,15 +35,14 @@ export function AgentAuditLogViewer({ load, refreshSignal }: AgentAuditLogViewer
       <Button size="small" icon="refresh" onClick={() => void read()}>
         Refresh audit log
       </Button>
-      {!result && <p className="tavren-field-note">Reading…</p>}
-      {result && (result.ok ? <Log {...result} /> : <Banner tone="danger">{result.error}</Banner>)}
+      {result ? <Log result={result} /> : <p className="tavren-field-note">Reading…</p>}
     </div>
   );
 }
 
-function Log({ entries, integrity }: Extract<AgentAuditLogResult, { ok: true }>) {
-  const [shown, setShown] = useState(VISIBLE_ROWS);
-  const isAll = entries.length <= shown;
+function Log({ result }: { result: AgentAuditLogResult }) {
+  if (!result.ok) return <Banner tone="danger">{result.error}</Banner>;
+  const { entries, integrity } = result;
   return (
     <>
       {integrity.length > 0 && (
@@ -56,7 +55,7 @@ function Log({ entries, integrity }: Extract<AgentAuditLogResult, { ok: true }>)
       ) : (
         <ul aria-label="Agent audit log">
           {entries
-            .slice(-shown)
+            .slice(-VISIBLE_ROWS)
             .toReversed()
             .map((entry) => (
               <li key={`${entry.id} ${'outcome' in entry ? entry.outcome : ''}`}>
@@ -66,11 +65,10 @@ function Log({ entries, integrity }: Extract<AgentAuditLogResult, { ok: true }>)
             ))}
         </ul>
       )}
-      {entries.length > VISIBLE_ROWS && (
-        // It stays at the end, where the keyboard has its focus.
-        <Button size="small" aria-disabled={isAll} onClick={() => !isAll && setShown(shown + VISIBLE_ROWS)}>
-          {isAll ? 'No older entries' : 'Show older entries'}
-        </Button>
+      {entries.length >= VISIBLE_ROWS && (
+        <p className="tavren-field-note">
+          The log keeps more than these {VISIBLE_ROWS}. What you agreed to is shown for longer than all else.
+        </p>
       )}
     </>
   );

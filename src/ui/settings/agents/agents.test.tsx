@@ -186,17 +186,6 @@ test('the log has the newest first, names its damage, and no token’s reference
   assert.doesNotMatch(document.body.innerHTML, /agent-token/);
 });
 
-test('what many reads have pushed down can still be read', async () => {
-  const reads = Array.from({ length: 150 }, (_, n) => ({ ...request, id: `r${n}` }));
-  const entries = [{ kind: 'action', ...action, outcome: 'ok' } as const, ...reads];
-  render(<AgentAuditLogViewer load={async () => ({ ok: true, entries, integrity: [] })} refreshSignal={0} />);
-  const list = await screen.findByRole('list', { name: 'Agent audit log' });
-  assert.equal(list.children.length, 100);
-  await click(button('Show older entries'));
-  assert.equal(list.lastChild!.lastChild!.textContent, 'mail_move · ok · ada / m1');
-  assert.ok(button('No older entries'));
-});
-
 test('a log that can’t be read is no empty one, and is read again when asked for', async () => {
   let reads = 0;
   const load = async (): Promise<AgentAuditLogResult> => {
