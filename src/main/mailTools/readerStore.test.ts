@@ -183,6 +183,7 @@ const failures: [name: Reading, args: ToolArguments, error: string, more?: Parti
   ['listThreads', {}, 'account_id required'],
   ['getThread', { thread_id: 'short' }, 'account_id required'],
   ['getThread', { account_id: ME }, 'thread_id required'],
+  ['getThread', { account_id: ME, thread_id: 'work' }, 'there is no such conversation in this mailbox'],
   ['getMessage', { account_id: ME }, 'message_id or thread_id required'],
   ['getMessage', { account_id: ME, thread_id: 'work' }, 'empty thread'],
   ['getMessage', { account_id: ME, thread_id: 'short', message_id: 'long-1' }, 'message not found in thread'],

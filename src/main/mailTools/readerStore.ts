@@ -104,6 +104,7 @@ export class ReaderBackedMailStore implements MailImapStore {
     try {
       if (!(await this.#goLive(accountId))) return { messages: [], error: NO_SOURCE };
       const messages = await this.#readThread(accountId, threadId);
+      if (messages.length === 0) return { messages: [], error: 'there is no such conversation in this mailbox' };
       const mayHaveFiles = await this.#mayHaveFiles(args, accountId, threadId);
       return conversationForAi(messages.map((message) => forAiMessage(message, mayHaveFiles)));
     } catch (error) {
