@@ -108,7 +108,7 @@ test('a model gets the words of a letter, and no more of them than it can take',
 async function outputOf(tool: string, answer: ToolAnswer): Promise<Record<string, any>> {
   const rules = { isFenced: true, fileMaxChars: 0, audit() {} };
   const { output } = await resultOf({ tool } as MailToolRequest, answer, rules);
-  const read = JSON.parse(output!) as Record<string, any>;
+  const read = JSON.parse(output) as Record<string, any>;
   assert.equal(read['truncated'], undefined, `${tool} was cut in the middle`);
   return read;
 }
