@@ -50,6 +50,11 @@ type Verb = 'searchLocal' | 'exportRawMessage' | 'messageTimeline' | 'wasSent' |
 const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
   ['searchLocal', {}, 'query required'],
   ['searchLocal', { query: 'a '.repeat(31) }, 'query too long: at most 30 words'],
+  ...['from:bo ferry', 'ferry -pier', 'ferry OR pier', 'has:cake'].map((query): [Verb, object, string] => [
+    'searchLocal',
+    { query },
+    'query takes words alone, and "words in a row" in quotes; leave out operators such as from:, OR and -',
+  ]),
   ['searchLocal', { query: 'x', control_query: `"${'a.'.repeat(31)}"` }, 'query too long: at most 30 words'],
   [
     'searchLocal',

@@ -4,6 +4,7 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { isNonEmptyText } from '../../../bridge/values.ts';
+import { type SearchToken, tokenize, tokenToAtomOrOr } from '../../data/search/searchQuery.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent, EngineEventName, EventOf } from '../../engine/events.ts';
@@ -48,6 +49,7 @@ const WAKE_EVERY_MS = 5 * SECOND;
 
 /** The mail engine does nothing else while it searches: in a full store each word takes it up to 30 ms. */
 const MOST_SEARCH_WORDS = 30;
+const MOST_SEARCH_CHARS = 1000;
 
 const DATE = /^\d{4}-\d\d(?:-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)?$/i;
 
@@ -130,8 +132,23 @@ const fail = (error: string): Failure => ({ ok: false, error });
 const wholeNumber = (value: unknown): number | undefined =>
   Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : undefined;
 const firstText = (...values: unknown[]): string | undefined => values.find(isNonEmptyText);
-/** Counted as the index counts them: "a.b" is two. */
-const hasTooManyWords = (text = '') => (text.match(/[\p{L}\p{M}\p{N}\p{Co}]+/gu)?.length ?? 0) > MOST_SEARCH_WORDS;
+
+/** The index looks for words alone. With anything else, it would find nothing, or the opposite. */
+function whyUnreadable(query = ''): string | undefined {
+  // Counted as the index counts them: "a.b" is two.
+  const words = query.match(/[\p{L}\p{M}\p{N}\p{Co}]+/gu) ?? [];
+  if (words.length > MOST_SEARCH_WORDS || query.length > MOST_SEARCH_CHARS) {
+    return `query too long: at most ${MOST_SEARCH_WORDS} words`;
+  }
+  const isWord = (token: SearchToken) => {
+    const atom = tokenToAtomOrOr(token);
+    return typeof atom === 'object' && atom.kind === 'text' && !atom.negated;
+  };
+  return tokenize(query).every(isWord)
+    ? undefined
+    : 'query takes words alone, and "words in a row" in quotes; leave out operators such as from:, OR and -';
+}
+
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 export class EngineMailEvidence implements MailEvidence {
@@ -155,9 +172,8 @@ export class EngineMailEvidence implements MailEvidence {
     const account_id = resolveScopedAccountId(args);
     const [query, control_query] = [firstText(args['query']), firstText(args['control_query'])];
     if (!query) return { error: 'query required' };
-    if (hasTooManyWords(query) || hasTooManyWords(control_query)) {
-      return { error: `query too long: at most ${MOST_SEARCH_WORDS} words` };
-    }
+    const unreadable = whyUnreadable(query) ?? whyUnreadable(control_query);
+    if (unreadable) return { error: unreadable };
     const limit = wholeNumber(args['limit']);
     const asked = await this.#ask('local_search_results', {
       command: 'search_local',

@@ -208,6 +208,8 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_move', { message_id: 'm1' }, /to required/],
     ['mail_label', { message_id: 'm1', label: 'urgent' }, /no such folder/],
     ['mail_label', { message_id: 'm1', label: { custom: 'urgent' } }, /no such folder/],
+    ['mail_flag', { message_id: 'm1', flagged: 'true' }, /flagged must be true or false/],
+    ['mail_mark_read', { message_id: 'm1', read: 'false' }, /read must be true or false/],
     ['mail_create_folder', { account_id: ANN, name: 'Work/New' }, /cannot be the name/],
     ['mail_create_folder', { account_id: ANN, name: 'Work' }, /exists already/],
     ['mail_create_folder', { account_id: ANN, name: 'New', parent: 'work' }, /no such parent/],

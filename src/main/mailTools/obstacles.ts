@@ -16,6 +16,9 @@ const IN_CLOUD = 'agents only read a mailbox in the Tavren cloud';
 
 const MOVING_TOOLS: ReadonlySet<string> = new Set(['mail_archive', 'mail_move', 'mail_label', 'mail_quarantine']);
 
+/** Whatever else stands there would be taken for a no. */
+const SWITCHES = ['unread', 'read', 'flagged', 'starred', 'remove'];
+
 const nothingDone = (tool: string, why: string): Failed => failed(`${tool}: ${why} — nothing was done`);
 
 export interface MessageTarget {
@@ -68,6 +71,8 @@ export async function obstacleTo(
   if (!MESSAGE_TOOLS.has(tool) && !(await isHere(accountId, store))) {
     return nothingDone(tool, 'there is no such account on this computer');
   }
+  const unclear = SWITCHES.find((name) => !['undefined', 'boolean'].includes(typeof (args[name] ?? undefined)));
+  if (unclear && MESSAGE_TOOLS.has(tool)) return nothingDone(tool, `${unclear} must be true or false`);
   switch (tool) {
     case 'settings_set': {
       const read = readSettingsPatch(args);
