@@ -205,25 +205,6 @@ test('an agent on this computer sends what the assistant has composed, and nobod
   await signIn();
 });
 
-test('an answer to an invitation that may have left is not given twice', async () => {
-  const event = ['UID:gala', 'SUMMARY:Gala', 'DTSTART:20300120T080000Z', 'ORGANIZER:mailto:bo@two.example'];
-  const guest = `ATTENDEE;RSVP=TRUE:mailto:${NORA.email}`;
-  const lines = ['VERSION:2.0', 'PRODID:x', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, guest, 'END:VEVENT'];
-  const type = 'MIME-Version: 1.0\nContent-Type: text/calendar; method=REQUEST; charset=utf-8\n\n';
-  const invitation = `${type}BEGIN:VCALENDAR\n${lines.join('\n')}\nEND:VCALENDAR\n`;
-  await server.deliver('nora', letter('Gala').replace(/\n\n[^]*/, `\n${invitation}`));
-  const reply = { message_id: await messageOf('Gala'), response: 'accept' };
-  onArrival = () => network.setOnline(false);
-  const lost = ask('mail_rsvp', reply);
-  await application.untilAsked(/Accepted: Gala/);
-  await answer('Send');
-  assert.match(String((await lost).error), /send outcome unknown/);
-  onArrival = () => {};
-  network.setOnline(true);
-  assert.match(String((await ask('mail_rsvp', reply)).error), /an earlier answer may have left/);
-  assert.equal(timesSent('Accepted: Gala'), 1);
-});
-
 test('whoever writes on the assistant’s draft has it alone', async () => {
   const draft_id = await compose('Fender');
   await application.evaluate(
@@ -289,6 +270,25 @@ test('what somebody corrects on the phone does not leave in the assistant’s ol
   await answer('Send');
   assert.match(String((await asked).error), /no longer as it was composed/);
   assert.deepEqual([timesSent('Winch'), timesSent('Capstan')], [0, 0]);
+});
+
+test('an answer to an invitation that may have left is not given twice', async () => {
+  const event = ['UID:gala', 'SUMMARY:Gala', 'DTSTART:20300120T080000Z', 'ORGANIZER:mailto:bo@two.example'];
+  const guest = `ATTENDEE;RSVP=TRUE:mailto:${NORA.email}`;
+  const lines = ['VERSION:2.0', 'PRODID:x', 'METHOD:REQUEST', 'BEGIN:VEVENT', ...event, guest, 'END:VEVENT'];
+  const type = 'MIME-Version: 1.0\nContent-Type: text/calendar; method=REQUEST; charset=utf-8\n\n';
+  const invitation = `${type}BEGIN:VCALENDAR\n${lines.join('\n')}\nEND:VCALENDAR\n`;
+  await server.deliver('nora', letter('Gala').replace(/\n\n[^]*/, `\n${invitation}`));
+  const reply = { message_id: await messageOf('Gala'), response: 'accept' };
+  onArrival = () => network.setOnline(false);
+  const lost = ask('mail_rsvp', reply);
+  await application.untilAsked(/Accepted: Gala/);
+  await answer('Send');
+  assert.match(String((await lost).error), /send outcome unknown/);
+  onArrival = () => {};
+  network.setOnline(true);
+  assert.match(String((await ask('mail_rsvp', reply)).error), /an earlier answer may have left/);
+  assert.equal(timesSent('Accepted: Gala'), 1);
 });
 
 test('an event is asked for as it will be, and the calendar has just that', async () => {
