@@ -91,6 +91,6 @@ test('a log that somebody has changed is told, and the keyboard leads to a new o
   await application.goTo('Begin a new log');
   await application.press('Enter');
   await application.untilFocusOn('Refresh audit log');
-  await application.until(`!/can’t work now|mail_move/.test(document.body.innerText)`);
+  await application.until(`!/can’t be used|mail_move/.test(document.body.innerText)`);
   assert.equal(await statusFor((await listeningPort())!, await tokenShown()), 200);
 });

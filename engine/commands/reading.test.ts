@@ -65,6 +65,19 @@ test('finds on the server what has not come yet, fetches what is opened, and say
   client.close();
 });
 
+test('among many searches at once others get their answers', async () => {
+  const { parts, db } = startEngineParts(openNewStore(server.folder));
+  const { search_local } = createReadingFamily({ ...parts, database: db }).handlers;
+  const answered: string[] = [];
+  const searches = Array.from({ length: 5 }, async (_, request_id) => {
+    await search_local!({ command: 'search_local', request_id, query: 'kite' });
+    answered.push('search');
+  });
+  setImmediate(() => answered.push('another'));
+  await Promise.all(searches);
+  assert.ok(answered.slice(0, 2).includes('another'), answered.join());
+});
+
 test('a search asks the server only while a folder is not wholly on this computer', async () => {
   const config = sampleAccount(server);
   const { add, parts, db, states, stop } = startEngineParts(openNewStore(server.folder));

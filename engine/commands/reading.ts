@@ -31,6 +31,8 @@ export function createReadingFamily(engine: Engine): CommandFamily {
   /** The conversations whose bodies are being fetched: over a slow line somebody asks again meanwhile. */
   const arriving = new Map<string, Promise<void>>();
   let isStopped = false;
+  /** An agent may ask for many at once. Between two of them others get their answers. */
+  let lastSearch = Promise.resolve();
   // The next start goes on.
   const corrected = correctSenders().catch(() => log('the senders of earlier mail could not be corrected'));
 
@@ -129,7 +131,9 @@ export function createReadingFamily(engine: Engine): CommandFamily {
         return { event: 'search_results', request_id, headers: [...headers.values()].slice(0, MAX_SERVER_HITS), meta };
       },
 
-      search_local({ request_id, query, account_id, control_query, limit = DEFAULT_HITS }) {
+      async search_local({ request_id, query, account_id, control_query, limit = DEFAULT_HITS }) {
+        lastSearch = lastSearch.then(() => nextTurn());
+        await lastSearch;
         const meta: SearchMeta = { source: 'local_fts', query, status: 'ok', hits: 0, answered_at_ms: now() };
         meta.scope = { account_id: account_id ?? null, folders: 'all' };
         try {

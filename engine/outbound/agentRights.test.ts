@@ -104,4 +104,9 @@ test('an agent saves a draft again until somebody has touched it with another pr
   });
   for (const [name] of touches) assert.deepEqual(await byAgent(saved(name, 'Old')), refused, name);
   assert.deepEqual(await byAgent(saved('Untouched', 'Newer')), done);
+
+  // Thrown away here, before the server had it.
+  assert.deepEqual(await trial.run(saved('Binned', 'Old')), done);
+  assert.deepEqual(await trial.run(move(await trial.idOf('Binned'), 'trash')), done);
+  assert.deepEqual(await byAgent(saved('Binned', 'Old')), refused);
 });

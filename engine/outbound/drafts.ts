@@ -4,10 +4,19 @@
  */
 import { isDeepStrictEqual } from 'node:util';
 import type { MailTaskOp } from '../../src/engine/tasks.ts';
+import { digestOfHeader, isAmongDrafts } from '../store/conversations.ts';
 import { ServerFailure, type AccountSession, type Engine, type ServerCopy } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
 import { sha256Hex } from './digest.ts';
-import { findDraft, putDraft, removeDrafts, stampsOf, versionsOnServer, type DraftCopy } from './draftsFolder.ts';
+import {
+  findDraft,
+  headerOfAgentDraft,
+  putDraft,
+  removeDrafts,
+  stampsOf,
+  versionsOnServer,
+  type DraftCopy,
+} from './draftsFolder.ts';
 import type { WaitingCopies } from './waitingCopies.ts';
 
 export interface StoredDraft {
@@ -115,6 +124,20 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
      WHERE mailbox.account_id = ? AND path = ? AND uid > 0
        AND (substr(message_id_header, 1, length(?)) = ? OR substr(message_id_header, 1, length(?)) = ?)`,
   );
+
+  const shownIn = database
+    .prepare<[accountId: string, digest: string, header: string], string>(
+      `SELECT labels_json FROM mentioned JOIN message USING (account_id, thread_id)
+       WHERE account_id = ? AND header_digest = ? AND message_id_header = ?`,
+    )
+    .pluck();
+
+  /** Also where the server has not heard of it yet. */
+  function isMovedAway(accountId: string, draftId: string): boolean {
+    const header = headerOfAgentDraft(draftId);
+    const folders = shownIn.all(accountId, digestOfHeader(header), header);
+    return folders.length > 0 && !folders.some(isAmongDrafts);
+  }
 
   /** The copies on the server, with all that the user has before his eyes: what he does now is meant for those too. */
   function seenCopies(accountId: string, draftId: string): DraftCopy[] {
@@ -284,11 +307,11 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);
     },
 
-    /** Whether the server has the draft as it came from here: another program may have changed it or thrown it away. */
+    /** Whether an agent's draft is as it came from here: the user may have changed it elsewhere, or thrown it away. */
     async isUntouched(session: AccountSession, draftId: string): Promise<boolean> {
       const accountId = session.config.account_id;
       const draft = one.get(accountId, draftId);
-      if (!draft?.sha256) return false;
+      if (!draft?.sha256 || isMovedAway(accountId, draftId)) return false;
       const known = copiesOf(draft);
       const latest = known.at(-1);
       // What the server never got, or has not told the number of, nobody can compare.

@@ -29,6 +29,9 @@ export const draftStamp = (draftId: string): string => `tavren-draft-id.${draftI
 /** How Message-IDs of a draft begin: those of the composer, and those of answers to invitations. */
 export const stampsOf = (draftId: string) => [`<${draftStamp(draftId)}`, `<${draftId}@tavren-`] as const;
 
+/** The whole Message-ID of a draft that an agent composed. */
+export const headerOfAgentDraft = (draftId: string): string => `<${draftId}@tavren-draft>`;
+
 export const draftIdOf = (messageId: string): string | undefined => {
   const [, stamped, answer] = /^<(?:tavren-draft-id\.([^@]+)@|([^@]+)@tavren-)/.exec(messageId) ?? [];
   return [stamped, answer].find((id) => id !== undefined && DRAFT_ID.test(id));

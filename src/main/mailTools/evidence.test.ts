@@ -38,7 +38,7 @@ const found = (part: Partial<Evidence>) => ({
   evidence: { source: 'local_store', answered_at_ms: START, messages: [], submissions: [], ...part },
 });
 const letter = (part: Partial<EvidenceMessage>) =>
-  ({ message_id: 'm1', subject: '', body_text: '', ...part }) as EvidenceMessage;
+  ({ message_id: 'm1', subject: '', body_text: '', to: [], cc: [], bcc: [], ...part }) as EvidenceMessage;
 
 const account_id = 'acc:a@b.test';
 const named = { account_id, message_id: 'm1' };

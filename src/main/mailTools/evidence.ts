@@ -12,7 +12,7 @@ import type { Evidence, EvidenceMessage, EvidenceQuery } from '../../engine/evid
 import { failureText } from '../../shared/failureText.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
-import { leftOut, whatFits } from './answerLength.ts';
+import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
 import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { findOnThread } from './patternThread.ts';
@@ -50,6 +50,7 @@ const WAKE_EVERY_MS = 5 * SECOND;
 /** The mail engine does nothing else while it searches: in a full store each word takes it up to 30 ms. */
 const MOST_SEARCH_WORDS = 30;
 const MOST_SEARCH_CHARS = 1000;
+const MOST_RECIPIENTS = 20;
 
 const DATE = /^\d{4}-\d\d(?:-\d\d(?:[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?)?$/i;
 
@@ -291,7 +292,8 @@ export class EngineMailEvidence implements MailEvidence {
     const { evidence, window } = found;
     const matching = evidence.submissions.filter(({ matches }) => matches === true);
     const isSent = evidence.messages.length > 0 || matching.some(({ phase }) => phase !== 'unconfirmed');
-    const [copies, records] = [whatFits(evidence.messages, 0.7), whatFits(matching, 0.3)];
+    const letters = evidence.messages.map((letter) => ({ ...letter, ...fewRecipients(letter, MOST_RECIPIENTS) }));
+    const [copies, records] = [whatFits(letters, 0.7), whatFits(matching, 0.3)];
     const answer = isSent ? 'sent' : matching.length > 0 ? 'outcome_unknown' : 'no_record_found';
     const note = {
       sent: undefined,

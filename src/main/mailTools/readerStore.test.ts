@@ -55,6 +55,8 @@ beforeAll(() => {
     }));
     addThread({ threadId, accountId: CLUB, folders: ['inbox'], subject: 'Talk', messages });
   }
+  const everyone = Array.from({ length: 50 }, () => to).flat();
+  add(CLUB, 'newsletter', { text: 'Dear all', to: everyone });
   for (let n = 0; n < 60; n++) add(CLUB, `club-${n}`, { text: 'Soup again', to });
   finish();
   db.prepare('UPDATE message SET attach_json = ? WHERE message_id = ?').run('[]', 'coming-1');
@@ -121,7 +123,7 @@ test('however much there is, an answer is whole and says how to go on', async ()
     for (const { thread_id } of page['threads']) ids.add(thread_id);
     offset = page['next_offset'];
   }
-  assert.equal(ids.size, 62);
+  assert.equal(ids.size, 63);
 
   const found = await outputOf(
     'mail_search',
@@ -131,6 +133,10 @@ test('however much there is, an answer is whole and says how to go on', async ()
 
   const read = async (thread_id: string) =>
     outputOf('mail_get_thread', await store.getThread({ account_id: CLUB, thread_id }));
+  const [newsletter] = (await read('newsletter'))['messages'];
+  assert.deepEqual([newsletter.recipient_count, newsletter.to.length], [600, 160]);
+  const message = await store.getMessage({ account_id: CLUB, thread_id: 'newsletter' });
+  assert.equal((await outputOf('mail_get_message', message))['message'].to.length, 200);
   const talk = await read('talk');
   assert.equal(talk['messages'].length, 14);
   assert.ok(talk['messages'].every((message: { body_text: string }) => message.body_text.includes('[truncated')));

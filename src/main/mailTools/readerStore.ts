@@ -18,7 +18,7 @@ import { failureText } from '../../shared/failureText.ts';
 import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import type { MailSearchResult } from '../search/mailSearch.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
-import { leftOut, whatFits } from './answerLength.ts';
+import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
 import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
 
 export interface ReaderBackedMailStoreDeps {
@@ -47,8 +47,8 @@ export interface ReaderBackedMailStoreDeps {
 export const AI_BODY_TRUNCATE = 8000;
 export const AI_DEFAULT_LIMIT = 25;
 const AI_MOST_THREADS = 100;
-/** Of a letter to hundreds, its text matters more. */
-const MOST_RECIPIENTS = 100;
+const MOST_RECIPIENTS = 200;
+/** Below it, a letter of a long conversation is better read by itself. */
 const SHORTEST_BEGINNING = 250;
 /** Of longer markup, what a model gets stands in its beginning. */
 const MOST_MARKUP_CHARS = 1_000_000;
@@ -123,7 +123,7 @@ export class ReaderBackedMailStore implements MailImapStore {
       const messages = await this.#readThread(accountId, threadId);
       const message = messageId ? messages.find(({ message_id }) => message_id === messageId) : messages.at(-1);
       if (!message) return { error: messageId ? 'message not found in thread' : 'empty thread' };
-      return { message: forAiMessage(message, await this.#mayHaveFiles(args, accountId, threadId)) };
+      return { message: singleForAi(message, await this.#mayHaveFiles(args, accountId, threadId)) };
     } catch (error) {
       return { error: readFailure(error) };
     }
@@ -136,7 +136,7 @@ export class ReaderBackedMailStore implements MailImapStore {
     if (isFilledText(answer['error'])) return { error: answer['error'] };
     const message = answer['message'] as MessageModel | null | undefined;
     if (!message || (named && message.account_id !== named)) return { error: 'message not found' };
-    return { message: forAiMessage(message, await this.#mayHaveFiles(args, message.account_id, message.thread_id)) };
+    return { message: singleForAi(message, await this.#mayHaveFiles(args, message.account_id, message.thread_id)) };
   }
 
   async searchMessages(args: ToolArguments): Promise<ToolAnswer> {
@@ -322,11 +322,8 @@ function forAiMessage(message: MessageModel, mayHaveFiles: boolean) {
     account_id: message.account_id,
     subject: message.subject,
     from: message.from,
-    to: message.to.slice(0, MOST_RECIPIENTS),
-    cc: message.cc.slice(0, MOST_RECIPIENTS),
-    ...(Math.max(message.to.length, message.cc.length) > MOST_RECIPIENTS && {
-      recipient_count: message.to.length + message.cc.length,
-    }),
+    to: message.to,
+    cc: message.cc,
     date: message.date,
     labels: message.labels,
     in_reply_to: message.in_reply_to,
@@ -343,6 +340,10 @@ function forAiMessage(message: MessageModel, mayHaveFiles: boolean) {
         attachment_hint: ATTACHMENT_META_PENDING_HINT,
       }),
   };
+}
+
+function singleForAi(message: MessageModel, mayHaveFiles: boolean) {
+  return { ...forAiMessage(message, mayHaveFiles), ...fewRecipients(message, MOST_RECIPIENTS) };
 }
 
 function bodyForAi({ body_text, body_html }: MessageModel): string | null {
@@ -367,6 +368,7 @@ function conversationForAi(messages: ReturnType<typeof forAiMessage>[]): ToolAns
     }
     beginnings = messages.map((message) => ({
       ...message,
+      ...fewRecipients(message, mostChars / 50),
       body_text: message.body_text && truncateBody(message.body_text, mostChars),
     }));
   }

@@ -165,8 +165,9 @@ function UnusableLog({ access, fault }: Pick<PartProps, 'access'> & { fault: str
   );
   return (
     <div className="tavren-agent-notice">
-      <Banner tone="danger" title="Agents can’t work now, and the assistant can’t change anything." actions={renew}>
-        The log of what they do can’t be used: {fault}. Somebody may have changed it. It is kept when a new one begins.
+      <Banner tone="danger" title="The log of what agents do can’t be used." actions={renew}>
+        It says: {fault}. Somebody may have changed it. What has to be written there isn’t done until a new one begins.
+        This one is kept.
       </Banner>
     </div>
   );

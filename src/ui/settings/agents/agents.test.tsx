@@ -116,7 +116,7 @@ test('a token that has run out is told as a fault, and so is a log that can’t 
   await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) }, status });
   assert.match(document.body.textContent, /The token ended on .*2020.*, so agents are turned away/);
   assert.doesNotMatch(document.body.textContent, /This one ends on/);
-  assert.match(document.body.textContent, /can’t be used: it has an orphan outcome\./);
+  assert.match(document.body.textContent, /can’t be used\. *It says: it has an orphan outcome\./);
   await click(button('Begin a new log'));
   assert.equal(screen.queryByRole('button', { name: 'Begin a new log' }), null);
 });
