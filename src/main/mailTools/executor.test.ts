@@ -221,6 +221,7 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_delete_folder', { account_id: ANN, key: 'Clients' }, /holds other folders/],
     ['settings_set', { account_id: ANN, auto_archive: true }, /not supported yet/],
     ['settings_set', { account_id: 'acc:nobody@one.example', autonomy_level: 'auto' }, /no such account/],
+    ['settings_get', { account_id: 'acc:nobody@one.example' }, /no such account/],
     ['mail_compose_draft', { account_id: 'acc:nobody@one.example', body: 'Hi' }, /no such account/],
     ['mail_compose_draft', { account_id: 'platform:7', body: 'Hi' }, /Tavren cloud/],
     ['settings_set', { account_id: ANN, out_of_office: { enabled: true } }, /no replies here/],

@@ -68,9 +68,8 @@ export async function obstacleTo(
   const accountId = resolveScopedAccountId(args);
   if (!accountId) return nothingDone(tool, 'account_id required');
   if (tool !== 'settings_set' && isPlatformShapedAccountId(accountId)) return nothingDone(tool, IN_CLOUD);
-  if (!MESSAGE_TOOLS.has(tool) && !(await isHere(accountId, store))) {
-    return nothingDone(tool, 'there is no such account on this computer');
-  }
+  const missing = MESSAGE_TOOLS.has(tool) ? undefined : await missingAccount(accountId, store);
+  if (missing) return nothingDone(tool, missing);
   const unclear = SWITCHES.find((name) => !['undefined', 'boolean'].includes(typeof (args[name] ?? undefined)));
   if (unclear && MESSAGE_TOOLS.has(tool)) return nothingDone(tool, `${unclear} must be true or false`);
   switch (tool) {
@@ -100,9 +99,10 @@ export async function obstacleTo(
 }
 
 /** What is kept for an account that isn't there, nobody ever finds. */
-async function isHere(accountId: AccountId, store: MailImapStore): Promise<boolean> {
+export async function missingAccount(accountId: AccountId, store: MailImapStore): Promise<string | undefined> {
   const { accounts } = await store.listAccounts();
-  return !Array.isArray(accounts) || accounts.some((account) => fieldsOf(account)['account_id'] === accountId);
+  const isHere = !Array.isArray(accounts) || accounts.some((account) => fieldsOf(account)['account_id'] === accountId);
+  return isHere ? undefined : 'there is no such account on this computer';
 }
 
 const folderOf = (args: ToolArguments, folders: readonly FolderTreeNode[]) => {

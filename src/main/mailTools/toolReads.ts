@@ -1,7 +1,9 @@
 /** What agents may read without anybody being asked. */
 import { fieldsOf } from '../../../bridge/values.ts';
 import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import { resolveScopedAccountId } from './engineStore.ts';
 import type { MailDomainSendSeam, MailEvidence, MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
+import { missingAccount } from './obstacles.ts';
 import { failed, failureIn } from './toolFailure.ts';
 
 export interface ReadCall {
@@ -43,8 +45,11 @@ export async function readFor(
       const answer = await store.navigate(args);
       return failureIn(fieldsOf(answer)) ?? { navigated: true };
     }
-    case 'settings_get':
-      return store.getSettings(args);
+    case 'settings_get': {
+      const accountId = resolveScopedAccountId(args);
+      const missing = accountId && (await missingAccount(accountId, store));
+      return missing ? failed(`${tool}: ${missing}`) : store.getSettings(args);
+    }
     case 'cal_list_events':
       return calendars.listEvents(args);
     case 'cal_get_event':
