@@ -90,19 +90,20 @@ export const DIALOG_STYLE = `
   .icon svg { width: 20px; height: 20px; }
   .text { flex: 1; min-width: 0; display: flex; flex-direction: column; }
   h1 { margin: 6px 0 0; font-size: 15px; line-height: 1.4; font-weight: 600; overflow-wrap: anywhere; white-space: pre-wrap; }
-  .detail { max-height: 320px; margin-top: 8px; color: var(--quiet); white-space: pre-wrap; overflow: auto; overflow-wrap: anywhere;
+  .detail { min-height: 0; margin-top: 8px; color: var(--quiet); white-space: pre-wrap; overflow: auto; overflow-wrap: anywhere;
     user-select: text; cursor: text; }
   .value { padding-left: 16px; text-indent: -16px; }
   label { display: flex; gap: 8px; align-items: center; margin-top: 14px; }
   input[type=checkbox] { width: 16px; height: 16px; margin: 0; accent-color: var(--accent); }
   footer { flex: none; display: flex; justify-content: flex-end; align-items: center; gap: 8px; flex-wrap: wrap;
     padding: 12px 24px; background: var(--foot); border-top: 1px solid var(--line); }
-  button { height: 32px; min-width: 80px; padding: 0 14px; border: 1px solid var(--edge); border-radius: 6px;
+  button { min-height: 32px; min-width: 80px; max-width: 100%; padding: 4px 14px; overflow-wrap: anywhere; border: 1px solid var(--edge); border-radius: 6px;
     background: var(--button); color: inherit; font: inherit; font-weight: 500; }
   button:hover { background: var(--button-hover); }
   button.main { background: var(--accent); border-color: transparent; color: var(--on-accent); }
   button.main:hover { background: var(--accent-hover); }
   button:disabled { opacity: .45; }
+  footer small { margin-right: auto; color: var(--quiet); font-size: 12px; }
   :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 `;
 
@@ -160,8 +161,8 @@ export function drawMessageBox(view: MessageBoxView) {
   heading.id = 'message';
   main.setAttribute('aria-labelledby', 'message');
   text.append(heading);
+  const detail = make('div', 'detail');
   if (view.detail) {
-    const detail = make('div', 'detail');
     for (const line of view.detail.split('\n')) {
       // Where a long value goes on, it must not look like a line of its own.
       const row = make('div', /^[^:]{1,60}: /.test(line) ? 'value' : '', line);
@@ -198,6 +199,21 @@ export function drawMessageBox(view: MessageBoxView) {
     footer.append(button);
   }
   document.body.replaceChildren(main, footer);
+  if (view.isUnexpected && view.detail) {
+    // What is agreed to has been in sight. The window finds its height only after this.
+    const note = make('small', '', 'Scroll to the end to agree.');
+    footer.prepend(note);
+    let isRead = false;
+    const look = () => {
+      isRead ||= detail.scrollTop + detail.clientHeight > detail.scrollHeight - 8;
+      note.hidden = isRead;
+      view.buttons.forEach(({ id }, index) => {
+        footer.querySelectorAll('button')[index]!.disabled = !isRead && id !== view.cancelId;
+      });
+    };
+    detail.addEventListener('scroll', look);
+    new ResizeObserver(look).observe(detail);
+  }
   const focusDefault = () => (footer.querySelector<HTMLElement>('.main') ?? footer.querySelector('button'))?.focus();
   focusDefault();
   window.addEventListener('focus', () => document.activeElement === document.body && focusDefault());
@@ -227,14 +243,14 @@ export function drawMessageBox(view: MessageBoxView) {
   );
   // What the content wants to be high, whatever the window is now.
   const wanted = [...main.querySelectorAll<HTMLElement>('.text > *')].reduce((sum, part) => {
-    return sum + Math.min(part.scrollHeight, 320) + Number.parseFloat(getComputedStyle(part).marginTop);
+    return sum + part.scrollHeight + Number.parseFloat(getComputedStyle(part).marginTop);
   }, 42);
   return Math.ceil(Math.max(wanted, 78) + footer.offsetHeight + outerHeight - innerHeight);
 }
 
 export const FILE_STYLE = `
   header { display: flex; align-items: center; gap: 4px; padding: 10px 14px; border-bottom: 1px solid var(--line); overflow: hidden; }
-  header button, nav button { min-width: 0; height: 28px; padding: 0 9px; border: 0; background: none; font-weight: 400; }
+  header button, nav button { min-width: 0; min-height: 0; height: 28px; padding: 0 9px; border: 0; background: none; font-weight: 400; }
   header button:last-child { font-weight: 600; }
   header span { color: var(--quiet); }
   .columns { flex: 1; min-height: 0; display: flex; }

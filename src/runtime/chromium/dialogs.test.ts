@@ -26,14 +26,10 @@ const xdotool = async (...args: string[]) => (await runProgram('xdotool', args))
 const inFront = (name: string) =>
   until(`"${name}" is in front`, async () => (await xdotool('getactivewindow', 'getwindowname')) === name);
 
-beforeAll(async () => {
-  screen = await startScreen();
-  process.env['DISPLAY'] = screen.display;
-  windowManager = spawn('openbox', { stdio: 'ignore' });
-  writeFileSync(join(folder, 'page.html'), PAGE);
-  desktop = createChromiumDesktop({
-    appName: 'Dialogs Test',
-    userDataDir: join(folder, 'data'),
+const startDesktop = (appName: string) =>
+  createChromiumDesktop({
+    appName,
+    userDataDir: join(folder, appName),
     logsDir: join(folder, 'logs'),
     isPackaged: false,
     bridgeScript: '',
@@ -41,6 +37,13 @@ beforeAll(async () => {
     keyFile: join(folder, 'key'),
     exitProcess: () => {},
   });
+
+beforeAll(async () => {
+  screen = await startScreen();
+  process.env['DISPLAY'] = screen.display;
+  windowManager = spawn('openbox', { stdio: 'ignore' });
+  writeFileSync(join(folder, 'page.html'), PAGE);
+  desktop = startDesktop('Dialogs Test');
   await desktop.whenReady();
   const bounds = { x: 0, y: 0, width: 1200, height: 800 };
   window = await desktop.createWindow({ title: 'Below', bounds, backgroundColor: '#fff', bridge: true });
@@ -177,4 +180,22 @@ test('who is typing loses no word to a question that they have not asked for, an
   await sleep(600);
   await xdotool('key', 'Tab', 'space');
   assert.equal((await asked).response, 0);
+});
+
+test('whoever was in another program is there again after a question that came by itself', async () => {
+  const other = startDesktop('Other Program');
+  await other.whenReady();
+  const elsewhere = await other.createWindow({ title: 'Elsewhere', backgroundColor: '#fff', bridge: false });
+  writeFileSync(join(folder, 'elsewhere.html'), '<!doctype html><title>Elsewhere</title>');
+  await elsewhere.loadFile(join(folder, 'elsewhere.html'));
+  await inFront('Elsewhere');
+  await until('the window has noticed', () => !window.isFocused());
+  const answer = surprise('Over it');
+  await inFront('Over it');
+  await sleep(700);
+  await xdotool('key', 'Escape');
+  assert.equal((await answer).response, 1);
+  await sleep(300);
+  await inFront('Elsewhere');
+  await other.quit();
 });

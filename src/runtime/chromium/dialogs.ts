@@ -219,7 +219,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         },
       };
       const answer = use(dialog);
-      showInFront();
+      // Over another program the desktop decides whether it comes in front, or only asks for attention.
+      if (isFrontOurs) showInFront();
       ignoreInput(false);
       return await Promise.race([answer, closed.promise]);
     } finally {
