@@ -106,6 +106,15 @@ function centred(on: Rectangle | undefined, size: { width: number; height: numbe
   return { x, y };
 }
 
+/** Escape stops a page that loads. Nobody has seen a question by then, so that answers none. */
+async function openPage(session: Session, url: string, tries = 5): Promise<void> {
+  const isThere = await navigate(session, url).then(
+    () => evaluate(session, 'document.body !== null'),
+    (error: unknown) => (tries > 1 ? false : Promise.reject(error)),
+  );
+  if (!isThere) await openPage(session, url, tries - 1);
+}
+
 export interface RuntimeDialogs extends Dialogs {
   isOpen(): boolean;
   /** For systems whose browser has no print dialog. Null when the user cancelled; rejects when it could not be shown. */
@@ -194,7 +203,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       await session.send('Runtime.enable');
       await session.send('Runtime.addBinding', { name: '__tavrenDialogPost' });
       session.tell('Runtime.runIfWaitingForDebugger');
-      await navigate(session, startPage('dialog', { title, backgroundColor }));
+      await openPage(session, startPage('dialog', { title, backgroundColor }));
       await browser.send('Browser.setWindowBounds', {
         windowId,
         bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
