@@ -188,6 +188,13 @@ const likely: [subject: string, text: string, code: string | undefined][] = [
   ['Rechnung 2026-10', 'PIN: 0815', '0815'],
   ['Confirm', 'Enter 771122 on the page', '771122'],
   ['Crane hire 2026', 'From 2 January 2027', undefined],
+  ['Payment', 'Your code for the payment of 2500 USD to Bo is 443321.', '443321'],
+  ['Sign in', 'Hi anna4471, your code is 223344.', '223344'],
+  ['Order 88231', 'Order 88231 - your code is 447100', '447100'],
+  ['[Ticket 90210] code', 'Your code: 443321', '443321'],
+  ['Überweisung', 'Ihre TAN für die Überweisung von 1500 EUR lautet 443321', '443321'],
+  ['Sign in 443321', 'Harbour Ltd, postcode 20457', '443321'],
+  ['Confirm', 'Your one-time password\n\n 443321 \n\nHarbour GmbH, 20457 Hamburg', '443321'],
 ];
 test.for(likely)('of "%s" / "%s" the code is %s', async ([subject, body_text, code]) => {
   const { evidence } = start(() => found({ messages: [letter({ subject, body_text })] }));

@@ -15,6 +15,7 @@ import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
 import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
 import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
+import { likelyCodeIn } from './likelyCode.ts';
 import { findOnThread } from './patternThread.ts';
 
 const SECOND = 1000;
@@ -29,17 +30,6 @@ export const OTP_WAIT_MAX_MS = 2 * MINUTE;
 /** Longer ago, it is the code of another sign-in. */
 export const OTP_DEFAULT_LOOKBACK_MS = 2 * MINUTE;
 export const OTP_DEFAULT_PATTERN = /(?<!\d)\d{4,8}(?!\d)/;
-
-const CODE_WORD = String.raw`(?:code|c[oó]digo|codice|kode?\b|код|passwor[dt]|\b(?:pin|otp|tan)\b)`;
-const YEAR = String.raw`(?:19|20)\d\d(?!\d)`;
-const NUMBER = String.raw`(?<!\d)(?!${YEAR})(\d{4,8})(?!\d)`;
-/** Nearly every letter holds a date, an amount or an order's number as well. The likeliest comes first. */
-const LIKELY_CODES = [
-  String.raw`${NUMBER}[^\d\n.:;]{0,40}${CODE_WORD}`,
-  String.raw`${CODE_WORD}[^\d©]{0,80}${NUMBER}`,
-  String.raw`${CODE_WORD}(?:\s+\p{L}{1,8})?\s*:?\s*(${YEAR})`,
-  NUMBER,
-].map((source) => new RegExp(source, 'iu'));
 
 const OTP_DEFAULT_WAIT_MS = MINUTE;
 /** So that the answer still arrives within the request's own time. */
@@ -98,10 +88,12 @@ export function likeliestCode<Message extends SearchedMessage>(
   messages: readonly Message[],
 ): PlacedCode<Message> | null {
   for (const message of messages) {
-    for (const pattern of LIKELY_CODES) {
-      const found = firstCode(pattern, [message]);
-      if (found) return found;
-    }
+    const found = placesIn([message]).flatMap(({ text, ...place }) => {
+      const likely = likelyCodeIn(text);
+      return likely ? [{ ...likely, ...place }] : [];
+    });
+    const [best] = found.sort((one, other) => other.weight - one.weight);
+    if (best) return { code: best.code, where: best.where, message };
   }
   return null;
 }
