@@ -89,6 +89,8 @@ test('nobody is asked for a change that can’t be made', async () => {
   const lunch = { account_id: 'cal', subject: 'Lunch', start: MEETING.start, end: MEETING.end };
   const create = (more: object) => questions.confirm('cal_create_event', { ...lunch, ...more }, {});
   await assert.rejects(create({ rrule: 'FREQ=DAILY' }), /repeating events/);
+  await assert.rejects(create({ description: 'Bring oars' }), /goes into notes/);
+  await assert.rejects(create({ start: '2030-01-07T09:00:00', timezone: 'Europe/Berlin' }), /offset from UTC/);
   await assert.rejects(create({ account_id: 'other' }), /unknown_account/);
   const stolen = { account_id: 'cal', event_id: 'e', organizer_email: 'eve@evil.test' };
   await assert.rejects(questions.confirm('cal_update_event', stolen, {}), /nobody can change who calls/);
