@@ -310,7 +310,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   async function showMessageBox(options: MessageBoxOptions, parent = ports.windowInFront()): Promise<MessageBoxResult> {
     const { buttons, cancelId, defaultId = 0, checkboxChecked = false, isUnexpected = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
-    if (isUnexpected && (isShowing || waitingCount > 0)) return cancelAnswer;
+    if (isUnexpected && (isShowing || waitingCount > 0)) return { ...cancelAnswer, isUnasked: true };
     // Windows puts the main button first, the other systems put it last.
     const shownButtons = buttons.map((label, id) => ({ id, label }));
     if (ports.platform !== 'win32') shownButtons.reverse();
