@@ -196,6 +196,8 @@ export interface MessageBoxOptions {
 export interface MessageBoxResult {
   response: number;
   checkboxChecked: boolean;
+  /** Another dialog was open, so an unexpected question was not shown. */
+  isUnasked?: true;
 }
 
 export interface FileFilter {

@@ -4,6 +4,7 @@ import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { isWholeDays } from '../../shared/sending/eventFields.ts';
 import { leftOut, whatFits } from '../mailTools/answerLength.ts';
 import { type CalendarEngine, listAccountsFromEngine } from './accountRows.ts';
 import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
@@ -25,6 +26,17 @@ import {
 const USUAL_PERIOD_MS = 30 * 24 * 60 * 60 * 1000;
 
 const refuse = (reason: string) => ({ ok: false, reason }) as const;
+
+const HAS_OFFSET = /(?:z|[+-]\d\d:?\d\d)$/i;
+
+/** What an agent names and no event here carries, it would take for written. */
+function whatIsLost(change: ToolArguments): string | undefined {
+  if (isFilledText(change['description'])) return 'an event has no description; its text goes into notes';
+  const hasZone = ['timezone', 'time_zone'].some((name) => isFilledText(change[name]));
+  const times = [change['start'], change['end']];
+  const isClear = isWholeDays(change) || times.every((time) => isFilledText(time) && HAS_OFFSET.test(time.trim()));
+  return hasZone && !isClear ? 'an event has no timezone; start and end need their offset from UTC' : undefined;
+}
 
 export class LocalMailCalendarStore implements MailCalendarStore {
   readonly #confirmed = new Map<string, PlannedChange>();
@@ -118,6 +130,8 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     if (!accountId || (op !== 'create' && !eventId)) return refuse('account_id and event_id required');
     // It was confirmed as a series, and would be written as a single event.
     if (op !== 'delete' && isFilledText(change['rrule'])) return refuse('repeating events cannot be written from here');
+    const lost = op === 'delete' ? undefined : whatIsLost(change);
+    if (lost) return refuse(lost);
     const found = op === 'create' ? undefined : await this.#findChangeable(accountId, eventId);
     if (found && !found.ok) return found;
     const kept = found?.event;

@@ -29,6 +29,7 @@ const headers: [name: string, args: ToolArguments, lines: string[]][] = [
     { to: ['b@x.example', 'c@x.example'], subject: '' },
     ['To: b@x.example, c@x.example', 'Subject: '],
   ],
+  ['a blind copy is written too', { to: 'b@x.example', bcc: ['c@x.example'] }, ['To: b@x.example', 'Bcc: c@x.example']],
   [
     'names and subjects of any script travel, and no comma in a name makes two people of one',
     { to: '"Müller, Jörg" <j@x.example>, Ann <ann@x.example>', cc: 'Jörg', subject: 'Grüße' },
@@ -141,6 +142,12 @@ for (const [name, args, state, rendered] of drafts) {
     assert.deepEqual([messageId, html?.trimEnd()], ['<d1@tavren-draft>', rendered.body_html]);
   });
 }
+
+test('what a letter can’t carry is not dropped under a yes', () => {
+  const built = buildAgentDraft({ body: 'Hi', attachments: [{ path: 'plan.pdf' }] }, 'd1', undefined, 'disabled');
+  assert.deepEqual(built, { ok: false, error: 'agents write letters without attachments; nothing was saved' });
+  assert.ok(buildAgentDraft({ body: 'Hi', attachments: [], reply_to: null }, 'd1', undefined, 'disabled').ok);
+});
 
 test('markup that is none or too long is refused whole, and hostile markup holds up nobody', () => {
   const errorOf = (body_html: unknown) => {

@@ -28,6 +28,10 @@ export interface RenderedDraft {
 
 export type BuiltDraft = { ok: true; rfc822: string; rendered: RenderedDraft } | { ok: false; error: string };
 
+/** An agent that names one of them would take it for done. */
+const NOT_WRITTEN = ['attachments', 'reply_to', 'send_at'];
+const isGiven = (value: unknown) => (Array.isArray(value) ? value.length > 0 : Boolean(value));
+
 const draftMessageId = (draftId: string) => `<${draftId}@tavren-draft>`;
 
 const firstText = (...values: unknown[]): string =>
@@ -63,6 +67,8 @@ export function buildAgentDraft(
   signature: AccountSignature | undefined,
   signatureState: SignatureState,
 ): BuiltDraft {
+  const lost = NOT_WRITTEN.find((name) => isGiven(args[name]));
+  if (lost) return { ok: false, error: `agents write letters without ${lost}; nothing was saved` };
   const rawHtml = args['body_html'] ?? '';
   if (typeof rawHtml !== 'string') return { ok: false, error: 'body_html must be a string' };
   if (rawHtml.length > AGENT_MAX_HTML_BODY_CHARS) {
@@ -131,7 +137,7 @@ const travelsAsItIs = (body: string) =>
   !/[^\t\r\n -~]|\r(?!\n)|(?<!\r)\n/.test(body) && body.split('\r\n').every(({ length }) => length <= 998);
 
 function letterHeaders(args: ToolArguments, draftId: string): string[] {
-  const { to, cc, subject, in_reply_to, references } = args;
+  const { to, cc, bcc, subject, in_reply_to, references } = args;
   const inReplyTo = messageIds(in_reply_to);
   const fields: [name: string, value: string][] = [
     ['MIME-Version', '1.0'],
@@ -140,6 +146,7 @@ function letterHeaders(args: ToolArguments, draftId: string): string[] {
     ['From', addressList(senderOf(args))],
     ['To', addressList(to)],
     ['Cc', addressList(cc)],
+    ['Bcc', addressList(bcc)],
     ['Subject', encodeSubject(stripHeaderInjection(typeof subject === 'string' ? subject : '(no subject)'))],
     ['In-Reply-To', inReplyTo],
     ['References', messageIds(references) || inReplyTo],

@@ -23,7 +23,7 @@ const MEETING = {
   read_only: undefined as true | undefined,
 };
 
-function setUp({ answer = 1, onAsked = () => {} } = {}) {
+function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = {}) {
   const heard: ClientCommand[] = [];
   const asked: MessageBoxOptions[] = [];
   const event = { ...MEETING };
@@ -48,6 +48,7 @@ function setUp({ answer = 1, onAsked = () => {} } = {}) {
     getMessage: async () => ({ error: 'no messages here' }),
     sending: { serializer, confirm: async () => ({ ok: false, reason: 'user_cancelled' }) },
     async showBox(options) {
+      if (dialog.isOpen) return { response: options.cancelId, checkboxChecked: false, isUnasked: true };
       asked.push(options);
       onAsked();
       return { response: answer, checkboxChecked: false };
@@ -88,6 +89,8 @@ test('nobody is asked for a change that can’t be made', async () => {
   const lunch = { account_id: 'cal', subject: 'Lunch', start: MEETING.start, end: MEETING.end };
   const create = (more: object) => questions.confirm('cal_create_event', { ...lunch, ...more }, {});
   await assert.rejects(create({ rrule: 'FREQ=DAILY' }), /repeating events/);
+  await assert.rejects(create({ description: 'Bring oars' }), /goes into notes/);
+  await assert.rejects(create({ start: '2030-01-07T09:00:00', timezone: 'Europe/Berlin' }), /offset from UTC/);
   await assert.rejects(create({ account_id: 'other' }), /unknown_account/);
   const stolen = { account_id: 'cal', event_id: 'e', organizer_email: 'eve@evil.test' };
   await assert.rejects(questions.confirm('cal_update_event', stolen, {}), /nobody can change who calls/);
@@ -132,11 +135,15 @@ test('a mailbox may hold agents back further than the application, and never les
 });
 
 test('after each no an agent waits longer before it asks again', async () => {
-  const { asked, questions } = setUp({ answer: 0 });
+  const dialog = { isOpen: true };
+  const { asked, questions } = setUp({ answer: 0, dialog });
   const ask = (patienceMs: number) =>
     questions.confirm('mail_create_folder', { account_id: 'a', name: 'Oars' }, { deadline: Date.now() + patienceMs });
   vi.useFakeTimers({ toFake: ['performance', 'Date'] });
   try {
+    // Nobody has said no while they chose a file.
+    for (let tries = 0; tries < 2; tries++) await assert.rejects(ask(1000), /another question is open/);
+    dialog.isOpen = false;
     for (const restMs of [2000, 4000, 8000]) {
       await ask(1000);
       vi.advanceTimersByTime(restMs - 1);

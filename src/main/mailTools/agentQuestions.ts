@@ -137,7 +137,7 @@ export function createAgentQuestions(
     const buttons = ['Cancel', 'Confirm', ...(offerBatch && batchScope ? [batchAllowLabel(batchScope)] : [])];
     const question = { type: 'question', ...prompt, buttons, defaultId: 0, cancelId: 0, isUnexpected: true } as const;
     const box = await sending.serializer.tryRun(() => showBox({ ...question, ...(signal && { signal }) }, deadline));
-    if (!box.ran) throw refuse('busy');
+    if (!box.ran || box.value.isUnasked) throw refuse('busy');
     const { response } = box.value;
     if (signal?.aborted || (deadline !== undefined && Date.now() >= deadline)) return null;
     heed(response !== 0);

@@ -45,8 +45,8 @@ export interface ConfirmIntentDeps {
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   stagedFiles: CloudLetterFiles;
-  /** True only when the user chose the confirm button. */
-  confirm(prompt: SendConfirmPrompt, options: ConfirmOptions): Promise<boolean>;
+  /** True only when the user chose the confirm button, "busy" when another dialog was open and they were not asked. */
+  confirm(prompt: SendConfirmPrompt, options: ConfirmOptions): Promise<boolean | 'busy'>;
   inform(prompt: SendConfirmPrompt): Promise<void>;
   /** Whether the draft was sent or discarded. */
   hasEnded?(accountId: string, draftId: string): boolean;
@@ -280,7 +280,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     // What the user has begun waits for its turn, and an agent asks again.
     const asked = isOwnRequest ? serializer.tryRun(askUser) : serializer.runInTurn(operationId, askUser);
     const box = await asked.catch(() => undefined);
-    if (!box?.ran) {
+    if (!box?.ran || box.value === 'busy') {
       const reason = box ? 'busy' : 'dialog_failed';
       decide(reason);
       return { ok: false, reason };

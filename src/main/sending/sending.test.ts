@@ -28,6 +28,7 @@ function setUp(execute: Execute = async () => null) {
     phase: 'running' as EngineStatus['phase'],
     response: 1,
     hasRecord: false,
+    isDialogOpen: false,
     whileAsked: undefined as (() => Promise<void>) | undefined,
   };
   const handlers = new Map<string, (event: unknown, request: unknown) => unknown>();
@@ -52,6 +53,7 @@ function setUp(execute: Execute = async () => null) {
       boxes.push({ detail, deadlineMs });
       await engine.whileAsked?.();
       if (signal?.aborted) return { response: cancelId, checkboxChecked: false };
+      if (engine.isDialogOpen) return { response: cancelId, checkboxChecked: false, isUnasked: true };
       return { response: engine.response, checkboxChecked: false };
     },
     fillStagedFiles: async (text) => text,
@@ -156,6 +158,8 @@ test('an agent’s letter leaves once, with a yes that was asked for while nothi
   };
   await confirm();
   assert.deepEqual([whileAsked, boxes.length], ['busy', 1]);
+  engine.isDialogOpen = true;
+  assert.equal(await ask(), 'busy');
 });
 
 test('a question goes with the page that asked it, and so do those that wait behind it', async () => {

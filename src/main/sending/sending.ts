@@ -7,7 +7,7 @@ import type { ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from '.
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { LongText } from '../../engine/longText.ts';
 import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
-import type { MessageBoxOptions } from '../../runtime/desktop.ts';
+import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -99,16 +99,17 @@ export function createSending(ports: SendingPorts) {
   const underWay = new Set<Promise<unknown>>();
   const engine = () => (supervisor.status().phase === 'running' ? supervisor : null);
 
-  async function confirm(
+  function ask(
     { confirmLabel = 'Send', ...texts }: SendConfirmPrompt,
     { deadline, signal }: ConfirmOptions = {},
     surprise: Pick<MessageBoxOptions, 'isUnexpected'> = {},
-  ): Promise<boolean> {
+  ): Promise<MessageBoxResult> {
     const buttons = ['Cancel', confirmLabel];
     const question = { type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 } as const;
-    const box = await showBox({ ...question, ...surprise, ...(signal && { signal }) }, deadline);
-    return box.response === 1;
+    return showBox({ ...question, ...surprise, ...(signal && { signal }) }, deadline);
   }
+  const confirm = async (prompt: SendConfirmPrompt, options?: ConfirmOptions) =>
+    (await ask(prompt, options)).response === 1;
 
   const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles };
   const confirmIntent = createConfirmIntentHandler({
@@ -128,7 +129,10 @@ export function createSending(ports: SendingPorts) {
     allowAssistantSource: true,
     // What looks like the mark of a file in an agent's letter is text.
     fillStagedFiles: async (rfc822) => rfc822,
-    confirm: (prompt, options) => confirm(prompt, options, { isUnexpected: true }),
+    async confirm(prompt, options) {
+      const { response, isUnasked } = await ask(prompt, options, { isUnexpected: true });
+      return isUnasked ? 'busy' : response === 1;
+    },
     hasEnded: isTaken,
     async inform() {
       // The agent hears of it.

@@ -152,7 +152,7 @@ test('a question that nobody looks out for takes no answer in its first half sec
   const answer = surprise('Surprise');
   await inFront('Surprise');
   const answered = answer.then(() => performance.now() - began);
-  assert.equal((await surprise('Another')).response, 1);
+  assert.deepEqual(await surprise('Another'), { response: 1, checkboxChecked: false, isUnasked: true });
   await until('it is answered', async () => {
     await xdotool('key', 'Return');
     return Promise.race([answered.then(() => true), sleep(20, false)]);

@@ -106,6 +106,15 @@ function centred(on: Rectangle | undefined, size: { width: number; height: numbe
   return { x, y };
 }
 
+/** The screen on which most of the window lies, or the first one. */
+function areaAround(window: Rectangle | undefined, areas: readonly Rectangle[]): Rectangle | undefined {
+  const x = window && window.x + window.width / 2;
+  const y = window && window.y + window.height / 2;
+  const holdsMiddle = (area: Rectangle) =>
+    x! >= area.x && x! < area.x + area.width && y! >= area.y && y! < area.y + area.height;
+  return (window && areas.find(holdsMiddle)) ?? areas[0];
+}
+
 /** Escape stops a page that loads. Nobody has seen a question by then, so that answers none. */
 async function openPage(session: Session, url: string, tries = 5): Promise<void> {
   const isThere = await navigate(session, url).then(
@@ -176,8 +185,12 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   }: DialogWindow<Answer>) {
     const windows = await ports.open();
     const isFrontOurs = !isUnexpected || windows.all().some((window) => window.isFocused());
-    const display = windows.displays()[0]?.workArea;
-    const position = centred(parent && !parent.isDestroyed() ? parent.bounds() : display, size);
+    const below = parent && !parent.isDestroyed() ? parent.bounds() : undefined;
+    const display = areaAround(
+      below,
+      windows.displays().map(({ workArea }) => workArea),
+    );
+    const position = centred(below ?? display, size);
     const isDark = ports.isDark(parent);
     const backgroundColor = isDark ? '#18181b' : '#ffffff';
     const target = await windows.openTarget({ title, size, position, backgroundColor });
@@ -195,8 +208,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const uncover = parent && windows.cover(parent, showInFront);
     // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
     // notice that the user turns to it.
-    const below = parent && windows.pageOf(parent)?.session();
-    const ignoreInput = (ignore: boolean) => below?.tell('Input.setIgnoreInputEvents', { ignore });
+    const page = parent && windows.pageOf(parent)?.session();
+    const ignoreInput = (ignore: boolean) => page?.tell('Input.setIgnoreInputEvents', { ignore });
     ignoreInput(true);
     let clicked: ScreenPlace | undefined;
     try {
@@ -224,7 +237,11 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           }),
         async fit(wanted) {
           const height = Math.min(wanted, (display?.height ?? 900) - 40);
-          await browser.send('Browser.setWindowBounds', { windowId, bounds: { height } });
+          // Its buttons are at its end.
+          const lowest = display && display.y + display.height - height;
+          const isTooLow = position && lowest !== undefined && position.y > lowest;
+          const bounds = { height, ...(isTooLow && { top: lowest }) };
+          await browser.send('Browser.setWindowBounds', { windowId, bounds });
         },
       };
       const answer = use(dialog);
@@ -293,7 +310,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   async function showMessageBox(options: MessageBoxOptions, parent = ports.windowInFront()): Promise<MessageBoxResult> {
     const { buttons, cancelId, defaultId = 0, checkboxChecked = false, isUnexpected = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
-    if (isUnexpected && (isShowing || waitingCount > 0)) return cancelAnswer;
+    if (isUnexpected && (isShowing || waitingCount > 0)) return { ...cancelAnswer, isUnasked: true };
     // Windows puts the main button first, the other systems put it last.
     const shownButtons = buttons.map((label, id) => ({ id, label }));
     if (ports.platform !== 'win32') shownButtons.reverse();
