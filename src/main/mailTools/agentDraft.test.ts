@@ -39,6 +39,11 @@ const headers: [name: string, args: ToolArguments, lines: string[]][] = [
       'Subject: =?UTF-8?B?R3LDvMOfZQ==?=',
     ],
   ],
+  [
+    'people are named as agents read them',
+    { to: [{ display_name: 'Bo', email: 'bo@x' }, 'asa@x'], cc: { address: 'cy@x' } },
+    ['To: Bo <bo@x>, asa@x', 'Cc: cy@x'],
+  ],
   ['an answer belongs to its letter', { in_reply_to: '<1@x>' }, ['In-Reply-To: <1@x>', 'References: <1@x>']],
   [
     'the whole conversation wins',
@@ -146,6 +151,7 @@ for (const [name, args, state, rendered] of drafts) {
 test('what a letter can’t carry is not dropped under a yes', () => {
   const built = buildAgentDraft({ body: 'Hi', attachments: [{ path: 'plan.pdf' }] }, 'd1', undefined, 'disabled');
   assert.deepEqual(built, { ok: false, error: 'agents write letters without attachments; nothing was saved' });
+  assert.equal(buildAgentDraft({ body: 'Hi', to: [{ name: 'Bo' }] }, 'd1', undefined, 'disabled').ok, false);
   assert.ok(buildAgentDraft({ body: 'Hi', attachments: [], reply_to: null }, 'd1', undefined, 'disabled').ok);
 });
 

@@ -1,4 +1,5 @@
 /** Writes the letters that an agent composes, and says exactly what it has written. Whatever the agent gives is taken for text. */
+import { fieldsOf } from '../../../bridge/values.ts';
 import { parseAddressList, formatAddress } from '../../pim/addresses.ts';
 import { inLines } from '../../pim/base64Lines.ts';
 import { encodedWords, encodeSubject, foldHeader, stripHeaderInjection } from '../../pim/headers.ts';
@@ -69,6 +70,8 @@ export function buildAgentDraft(
 ): BuiltDraft {
   const lost = NOT_WRITTEN.find((name) => isGiven(args[name]));
   if (lost) return { ok: false, error: `agents write letters without ${lost}; nothing was saved` };
+  const unknown = ['to', 'cc', 'bcc'].find((name) => entriesIn(args[name]).includes(undefined));
+  if (unknown) return { ok: false, error: `${unknown} names somebody without an address; nothing was saved` };
   const rawHtml = args['body_html'] ?? '';
   if (typeof rawHtml !== 'string') return { ok: false, error: 'body_html must be a string' };
   if (rawHtml.length > AGENT_MAX_HTML_BODY_CHARS) {
@@ -157,8 +160,17 @@ function letterHeaders(args: ToolArguments, draftId: string): string[] {
 /** Up to a comma that stands in no quotes or brackets. */
 const ENTRIES = /(?:"(?:\\.|[^"\\])*"?|<[^>]*>?|[^",<])+/g;
 
+/** Agents also name people as they have read them here. Undefined for what is nobody. */
+function entryOf(person: unknown): string | undefined {
+  if (typeof person === 'string') return person;
+  const { email, address, display_name, name } = fieldsOf(person);
+  const reached = firstText(email, address);
+  return reached ? formatAddress(firstText(display_name, name), reached) : undefined;
+}
+const entriesIn = (value: unknown) => (isGiven(value) ? [value].flat() : []).map(entryOf);
+
 function addressList(value: unknown): string {
-  const list = stripHeaderInjection(Array.isArray(value) ? value.map(String).join(', ') : firstText(value));
+  const list = stripHeaderInjection(entriesIn(value).join(', '));
   return /[^ -~]/.test(list) ? (list.match(ENTRIES) ?? []).map(encodeEntry).filter(Boolean).join(', ') : list;
 }
 

@@ -207,6 +207,7 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
   const taken = new Set<unknown>();
   const { store, heard } = setUp(
     {
+      list_accounts: { event: 'accounts', accounts: [{ account_id: 'a', email: 'me@x.example', display_name: null }] },
       execute_automated_task: () => {
         const error = isTouched ? AGENT_REFUSALS.draft_touched : isFull ? 'quota exceeded' : null;
         return { ...DONE, ok: error === null, error };
@@ -217,7 +218,8 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
   const first = await store.composeDraft({ account_id: 'a', body_text: 'Hi', from_identity: 'me@x.example' });
   const draft = { account_id: 'a', draft_id: first['draft_id'] };
   assert.match(String(draft.draft_id), /^tavren-draft-[\da-f-]{36}$/);
-  const [saved] = heard;
+  const saves = () => heard.filter(({ command }) => command !== 'list_accounts');
+  const [saved] = saves();
   assert.ok(saved?.command === 'execute_task' && saved.task.op === 'save_draft');
   const { rfc822 } = saved.task;
   assert.deepEqual(await store.loadOwnDraft(draft), { ok: true, ...draft, rfc822, from_identity: 'me@x.example' });
@@ -225,7 +227,7 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
   const isOwned = async (args: ToolArguments) => (await store.loadOwnDraft(args))['ok'];
   assert.equal(await isOwned({ ...draft, account_id: 'b' }), false, 'it is a draft of one mailbox');
   assert.equal((await store.composeDraft({ account_id: 'a', draft_id: 'compose-1', body: 'x' }))['ok'], false);
-  assert.equal(heard.length, 2, 'nobody else’s draft is written over');
+  assert.equal(saves().length, 2, 'nobody else’s draft is written over');
 
   isFull = true;
   assert.deepEqual(await store.composeDraft({ ...draft, body: 'Longer' }), {
@@ -246,9 +248,12 @@ test('a draft is sent as it was saved, and by nobody who has not composed it', a
 
   taken.add(draft.draft_id);
   assert.equal(await isOwned(draft), false, 'the old words must not leave once somebody has written on it');
-  const before = heard.length;
+  const before = saves().length;
   assert.equal((await store.composeDraft({ ...draft, body: 'Mine again' }))['ok'], false);
-  assert.equal(heard.length, before);
+  assert.equal(saves().length, before);
+
+  const asOther = await store.composeDraft({ account_id: 'a', body_text: 'Hi', from: 'boss@other.example' });
+  assert.match(String(asOther['error']), /none of the addresses of this mailbox/);
 });
 
 const UNKNOWN = 'send outcome unknown (it may or may not have been sent): ';

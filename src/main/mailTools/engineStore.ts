@@ -15,6 +15,7 @@ import { buildSaveDraftTask, type IntentPreviewToken, type MailTaskWire } from '
 import { parseAddressList } from '../../pim/addresses.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import { headOf, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
 import { outcomeOfSend, type SendAnswer, type SendFate } from '../../shared/sending/sendOutcome.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
@@ -22,6 +23,7 @@ import type { EngineCommandPort } from '../engine/ports.ts';
 import { createPace } from '../pace.ts';
 import { buildAgentDraft, type BuiltDraft, namedAsDraft, senderOf, type SignatureState } from './agentDraft.ts';
 import { isInBin } from './batchGrants.ts';
+import { addressesOf } from './invitationReply.ts';
 import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
 import { NO_REPLY, readSettingsPatch } from './settingsPatch.ts';
 
@@ -402,6 +404,16 @@ export class EngineMailImapStore implements MailImapStore {
     if (built?.ok === false) return { ...built, draft_id };
     const rfc822 = built?.rfc822 ?? namedAsDraft(given as string, draft_id, sender);
     const fromIdentity = textOr('', from_identity);
+    const own = addressesOf(account_id, await this.listAccounts()).map((address) => address.toLowerCase());
+    // What can't be read there is not sent either.
+    const written = parseRfc822Headers(headOf(rfc822));
+    const senders = [
+      ...parseAddressList(senderOf(args)).map(({ email }) => email),
+      ...(written.ok ? written.headers.from.map(({ address }) => address) : []),
+    ];
+    if (own.length > 0 && senders.some((address) => !own.includes(address.toLowerCase()))) {
+      return { ...refuse('its sender is none of the addresses of this mailbox; nothing was saved'), draft_id };
+    }
 
     const key = draftLockKey(account_id, draft_id);
     const isInMailbox = this.#drafts.get(key)?.isInMailbox === true;

@@ -101,7 +101,7 @@ async function invitationIn(store: MailImapStore, accountId: AccountId, message:
 }
 
 /** The mailbox's usual address first. */
-function addressesOf(accountId: AccountId, { accounts }: ToolAnswer): string[] {
+export function addressesOf(accountId: AccountId, { accounts }: ToolAnswer): string[] {
   const rows = Array.isArray(accounts) ? accounts.filter(isRecord) : [];
   const account = rows.find((row) => (row['account_id'] ?? row['id']) === accountId);
   const identities = account?.['send_as_identities'];
