@@ -1,5 +1,5 @@
 /** A message's body as plain text, for paper, files and quotations. */
-import { convert, type HtmlToTextOptions } from 'html-to-text';
+import { compile, convert, type HtmlToTextOptions } from 'html-to-text';
 import { formatRow, formatTable } from './tableText.ts';
 
 const OPTIONS: HtmlToTextOptions = {
@@ -18,3 +18,6 @@ const OPTIONS: HtmlToTextOptions = {
 };
 
 export const htmlToText = (html: string): string => convert(html, OPTIONS).trim();
+
+/** The character that a reference such as "&uuml;" stands for. One that nobody knows stays as it is. */
+export const characterOf: (entity: string) => string = compile({ wordwrap: false });

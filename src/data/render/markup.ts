@@ -108,17 +108,22 @@ const ENTITIES: Record<string, string> = {
   '&zwj;': '',
 };
 
-/** What someone would read, a line for each block. */
-export function textOfMarkup(html: string): string {
+/**
+ * What someone would read, a line for each block. Markup that a document has written names no other characters than those
+ * above; for a letter as it came, `characterOf` has to know the rest.
+ */
+export function textOfMarkup(html: string, characterOf = (entity: string) => entity): string {
   return html
     .replace(/<!--[^]*?(?:-->|$)/g, '')
     .replace(/<(style|script|title|head|xmp|noscript|textarea)\b[^]*?(?:<\/\1\s*>|$)/gi, '')
     .replace(/<br\b[^>]*(?:>|$)|<\/(?:p|div|li|tr|h[1-6]|blockquote|table|pre)\s*>/gi, '\n')
     .replace(/<\/t[dh]\s*>/gi, ' ')
     .replace(/<\/?[a-z][^>]*(?:>|$)/gi, '')
-    .replace(/&(?:#(\d+)|#x([\da-f]+)|[a-z]+|#39);/gi, (entity, decimal?: string, hex?: string) => {
+    .replace(/&(?:#(\d+)|#x([\da-f]+)|[a-z][a-z\d]*);/gi, (entity, decimal?: string, hex?: string) => {
       const point = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;
-      if (point === undefined) return ENTITIES[entity.toLowerCase()] ?? entity;
+      // Old programs number quotes and dashes as Windows does, where Unicode has control characters.
+      const isWindows = point !== undefined && point >= 0x80 && point < 0xa0;
+      if (point === undefined || isWindows) return ENTITIES[entity.toLowerCase()] ?? characterOf(entity);
       return point > 0 && point <= 0x10ffff ? String.fromCodePoint(point) : '';
     });
 }

@@ -61,7 +61,7 @@ test('old headers in a message that answers nothing are its own text', () => {
 
 test('a summary is the first line that someone wrote', () => {
   const lineOf = (bodyText: string | null, bodyHtml: string | null = null, max?: number) =>
-    messageFirstLine({ bodyText, bodyHtml }, max);
+    messageFirstLine({ bodyText, bodyHtml }, undefined, max);
   assert.equal(lineOf('\nKickoff  notes\nBring it.\n\n> old'), 'Kickoff notes');
   assert.equal(
     lineOf(null, `<head><style>p{}</style></head><div>&zwnj; </div><p>Fresh &amp; new</p>${QUOTE}`),

@@ -151,10 +151,11 @@ const SUMMARY_SOURCE_CHARS = 40_000;
 
 export function messageFirstLine(
   { bodyText, bodyHtml }: { bodyText: string | null; bodyHtml: string | null },
+  characterOf?: (entity: string) => string,
   max = 120,
 ): string {
   const text = foldQuoted(bodyText?.slice(0, SUMMARY_SOURCE_CHARS), 'text').fresh;
-  const source = text.trim() ? text : firstTextOfHtml(bodyHtml);
+  const source = text.trim() ? text : firstTextOfHtml(bodyHtml, characterOf);
   const line = source
     .split('\n')
     .map((one) => one.replace(INVISIBLE, ' ').trim())
@@ -163,11 +164,11 @@ export function messageFirstLine(
   return line.length > max ? `${line.slice(0, max - 1)}…` : line;
 }
 
-function firstTextOfHtml(bodyHtml: string | null): string {
+function firstTextOfHtml(bodyHtml: string | null, characterOf?: (entity: string) => string): string {
   if (!bodyHtml) return '';
   // A newsletter may begin with more styles than text.
   const body = withoutElement(withoutElement(bodyHtml, 'style'), 'head').slice(0, SUMMARY_SOURCE_CHARS);
-  return textOfMarkup(foldQuoted(body).fresh);
+  return textOfMarkup(foldQuoted(body).fresh, characterOf);
 }
 
 const bareId = (id: string | null | undefined) => id?.trim().replace(/^<|>$/g, '') || undefined;

@@ -40,7 +40,9 @@ beforeAll(() => {
   add(ME, 'short', { text: 'Hi' });
   add(ME, 'long', { text: LONG });
   add(ME, 'invitation', { text: INVITATION });
-  add(ME, 'markup', { html: '<style>p{}</style><p>Hi <b>you</b></p>' });
+  add(ME, 'markup', {
+    html: '<style>p{}</style><p>Gr&uuml;&szlig;e &ndash; it&#146;s <b>5&nbsp;&euro;</b>, &amp;uuml; &huh;</p>',
+  });
   add(ME, 'coming', {});
   const deck = { attachment_id: '2', filename: 'deck.pdf', mime_type: 'application/pdf', size_bytes: 9 };
   add(ME, 'files', { text: 'See', attachments: [{ ...deck, content_id: null }] });
@@ -103,7 +105,7 @@ test('a model gets the words of a letter, and no more of them than it can take',
   assert.ok(long.length <= AI_BODY_TRUNCATE + 40);
   assert.equal((await read('invitation'))['body_text'], INVITATION, 'an invitation has to be whole to be answered');
   const { body_text, has_html } = await read('markup');
-  assert.deepEqual([body_text, has_html], ['Hi you', true]);
+  assert.deepEqual([body_text, has_html], ['Grüße – it’s 5 €, &uuml; &huh;', true]);
 });
 
 /** What an agent gets to read. */

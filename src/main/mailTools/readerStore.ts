@@ -3,6 +3,7 @@
  * changes something goes on to the mail engine as it came.
  */
 import { isFilledText } from '../../../bridge/values.ts';
+import { characterOf } from '../../data/render/htmlToText.ts';
 import { textOfMarkup } from '../../data/render/markup.ts';
 import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import {
@@ -347,7 +348,7 @@ function singleForAi(message: MessageModel, mayHaveFiles: boolean) {
 }
 
 function bodyForAi({ body_text, body_html }: MessageModel): string | null {
-  const text = body_text ?? (body_html && textOfMarkup(body_html.slice(0, MOST_MARKUP_CHARS)).trim());
+  const text = body_text ?? (body_html && textOfMarkup(body_html.slice(0, MOST_MARKUP_CHARS), characterOf).trim());
   if (!text) return text;
   // Cut, an invitation could not be answered.
   const isInvitation = text.length <= 2 * AI_BODY_TRUNCATE && /BEGIN:VCALENDAR/i.test(text);

@@ -107,6 +107,13 @@ test('a conversation is read in order, from the oldest unread message on, and by
   assert.equal(states(), 'a- b+ c- d+');
 });
 
+test('a closed letter shows its first line with all characters that its markup names', () => {
+  const bodyHtml = '<p>Gr&uuml;&szlig;e &ndash; it&#146;s 5&nbsp;&euro;, &amp;uuml;</p>';
+  show([message('a', { bodyText: null, bodyHtml }), message('b')]);
+  assert.equal(states(), 'a- b+');
+  assert.ok(screen.getByText('Grüße – it’s 5 €, &uuml;'));
+});
+
 test('a long conversation opens as a whole, but draws only the letters near what is in view, until they are searched', async () => {
   const watched = new Map<Element, () => void>();
   vi.stubGlobal(

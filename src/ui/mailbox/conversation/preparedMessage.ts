@@ -64,6 +64,13 @@ function beginningOf(body: string): { shown: string; isCut: boolean } {
   return { shown: body.slice(0, end), isCut: body.length > end };
 }
 
+/** The character that a reference such as "&uuml;" stands for: the document knows them all. */
+function characterOf(entity: string): string {
+  const reader = document.createElement('textarea');
+  reader.innerHTML = entity;
+  return reader.value;
+}
+
 /** Letters are kept together with their text, within this many characters of it. */
 const KEPT_CHARS = 4_000_000;
 
@@ -128,7 +135,7 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
       );
     },
     firstLine: (message) =>
-      lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], () => messageFirstLine(message)),
+      lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], () => messageFirstLine(message, characterOf)),
   };
 }
 
