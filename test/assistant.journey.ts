@@ -135,8 +135,8 @@ test('mail is archived only with a yes, and while one question is open no other 
   await until('both lie in the archive', async () => (await onServer('Archive')).length === 2);
 });
 
-async function compose(subject: string): Promise<string> {
-  const letter = { to: ['bo@two.example'], subject, body_text: `All of ${subject}` };
+async function compose(subject: string, more: object = {}): Promise<string> {
+  const letter = { ...more, to: ['bo@two.example'], subject, body_text: `All of ${subject}` };
   const { output } = await ask('mail_compose_draft', letter);
   assert.ok(output['ok'], JSON.stringify(output));
   return output['draft_id'] as string;
@@ -172,14 +172,17 @@ test('an agent on this computer sends what the assistant has composed, and nobod
     return callAgentPort(port, `POST /mail/${path}`, { token, body: { account_id: ACCOUNT, ...args } });
   };
   const send = (draft_id: string) => call('send_draft', { draft_id });
-  const buoy = await compose('Buoy');
+  const buoy = await compose('Buoy', { bcc: ['asa@two.example'] });
   const sent = send(buoy);
-  assert.match(await application.untilAsked(/Subject: Buoy/), /To: bo@two\.example\n/);
+  const question = await application.untilAsked(/Subject: Buoy/);
+  assert.match(question, /To: bo@two\.example\nBcc \(1, hidden from other recipients\): asa@two\.example\n/);
   await answer('Send');
   assert.equal((await sent).body['ok'], true);
   assert.equal(timesSent('Buoy'), 1);
+  const { to, data } = server.sent.find(({ data }) => data.includes('Subject: Buoy'))!;
+  assert.deepEqual([to, /asa@/.test(data)], [['bo@two.example', 'asa@two.example'], false]);
   const log = await application.evaluate<{ entries: object[] }>('tavren.settings.agentAccess.getAuditLog({})');
-  assert.match(JSON.stringify(log.entries), /"kind":"envelope".*"recipients":1/);
+  assert.match(JSON.stringify(log.entries), /"kind":"envelope".*"recipients":2/);
   const isAssistant = (entry: object) => 'scope' in entry && entry.scope === 'assistant';
   assert.match(JSON.stringify(log.entries.filter(isAssistant)), /"mail_archive".*"mail_send_draft".*"outcome":"ok"/);
   const timeline = await call('timeline', { message_id: await messageOf('Buoy', 'sent') });

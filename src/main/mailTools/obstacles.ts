@@ -152,9 +152,14 @@ function placeObstacle(
   if (!name) return nothingDone(tool, `${tool === 'mail_move' ? 'to' : 'label'} required`);
   if (tool === 'mail_move' || !isLabelRemoved(args)) {
     if (name.startsWith(SNOOZED_PREFIX)) return nothingDone(tool, `agents snooze nothing; ${INSTEAD}`);
-    const isBin = NEVER_BATCH_ROLES.has(name.trim().toLowerCase());
-    if (isBin || foldersNamed(place, folders).some((folder) => isInBin(folder, folders))) {
+    const role = name.trim().toLowerCase();
+    const named = foldersNamed(place, folders);
+    if (NEVER_BATCH_ROLES.has(role) || named.some((folder) => isInBin(folder, folders))) {
       return nothingDone(tool, `agents move nothing to Trash or Spam; ${INSTEAD}`);
+    }
+    // There it would be taken for a draft, which no agent gets out again.
+    if (role === 'drafts' || named.some((folder) => folder.role === 'drafts')) {
+      return nothingDone(tool, 'agents move nothing to Drafts');
     }
   }
   const isFolder = isWellKnownRole(name) || folders.some((folder) => [folder.scope_key, folder.role].includes(name));
