@@ -210,8 +210,11 @@ describe.concurrent('uploads', () => {
     const moved = ['Drafts/busy Text', 'Sent/letter Text', 'Trash/full Text'];
     assert.deepEqual(mail.seen(), moved);
 
-    await mail.afterRests('all was taken', async () => isSame(await mail.stored(), moved));
-    assert.deepEqual([mail.seen(), mail.uploads().length], [moved, 6]);
+    await mail.afterRests(
+      'all was taken',
+      async () => isSame(await mail.stored(), moved) && isSame(mail.seen(), moved),
+    );
+    assert.equal(mail.uploads().length, 6);
     assert.equal(server.sent.filter(({ data }) => data.includes('Subject: letter\r\n')).length, 1);
     await mail.afterRests('the notice is withdrawn', () => mail.notices().length === 2);
     assert.match(
