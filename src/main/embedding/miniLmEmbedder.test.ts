@@ -187,7 +187,8 @@ test('the model is loaded once for all who ask, late, and not again after a fail
   stopMiniLmEmbedder();
   assert.equal(await interrupted, undefined);
   const killed = warmMiniLmEmbedder(shipped);
-  process.kill(Number(modelProcessesOf(process.pid)[0]), 'SIGKILL');
+  // The one that was just stopped may still be ending.
+  process.kill(Number(modelProcessesOf(process.pid).at(-1)), 'SIGKILL');
   assert.equal(await killed, undefined);
   assert.ok(await warmMiniLmEmbedder(shipped), 'a load that was stopped has not failed');
 });

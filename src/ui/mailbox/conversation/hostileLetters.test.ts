@@ -57,11 +57,12 @@ test('an endless line is drawn in parts, each with its links whole', () => {
 test('a letter that stopped the window is remembered by the next page, until somebody wants it whole', () => {
   const page = createSurvivedLetters();
   page.draw('painted')();
-  page.draw('heavy');
+  const end = page.draw('heavy');
   for (let start = 0; start < 2; start++) assert.ok(createSurvivedLetters().hasStopped('heavy'));
   assert.ok(!createSurvivedLetters().hasStopped('painted'));
   createSurvivedLetters().allow('heavy');
   assert.ok(!createSurvivedLetters().hasStopped('heavy'));
+  end();
 });
 
 test('every kind of link says where it leads', () => {
