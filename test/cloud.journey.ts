@@ -144,16 +144,7 @@ async function answerWith(fileName: string): Promise<void> {
   writeFileSync(path, 'Noon, at the quay');
   await application.act({ do: 'dropFiles', selector: '.composer', paths: [path] });
   await application.untilShown(fileName);
-  await confirmSending();
-}
-
-async function confirmSending(): Promise<void> {
-  await application.press('Ctrl+Enter');
-  await application.untilFocusOn('Back to editing');
-  await application.goTo('Send…');
-  await application.press('Enter');
-  await application.untilAsked(/Send this message\?/);
-  await application.act({ do: 'answerDialog', button: 'Send' });
+  await application.send();
 }
 
 const cases = [
@@ -242,7 +233,7 @@ test('who may only read a mailbox gives the permission to send in the browser, a
   // As the window gets it from whoever comes back from the browser.
   await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
   await application.until(`!document.body.innerText.includes('Reconnect to enable sending')`);
-  await confirmSending();
+  await application.send();
   await until('the answer has left', () => google.mail.sent.some(({ data }) => data.includes('I come along.')));
 });
 

@@ -58,16 +58,6 @@ async function write(subject: string): Promise<void> {
   await application.act({ do: 'type', text: `All of ${subject}` });
 }
 
-/** Up to the yes. */
-async function send(): Promise<void> {
-  await application.press('Ctrl+Enter');
-  await application.untilFocusOn('Back to editing');
-  await application.goTo('Send…');
-  await application.press('Enter');
-  await application.untilAsked(/Send this message\?/);
-  await application.act({ do: 'answerDialog', button: 'Send' });
-}
-
 test('whose mailbox may only be read gives the permission in the browser, and the letter leaves with its picture', async () => {
   await write('Harbour');
   await application.act({
@@ -82,7 +72,7 @@ test('whose mailbox may only be read gives the permission in the browser, and th
   await until('its owner has agreed', () => mailbox.rights.send);
   await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
   await application.until(`!document.body.innerText.includes('Reconnect to enable sending')`);
-  await send();
+  await application.send();
   await application.untilFocusOn('Done');
   await application.press('Enter');
   const [letter] = sent('Harbour');
@@ -95,7 +85,7 @@ test('a letter over which the program dies says that it may have arrived, and se
   const ended = once(application.process, 'exit');
   // When all is done, and before anybody hears of it.
   providers.cloud.faults[SEND] = ['none', { says: () => application.process.kill('SIGKILL') }];
-  await send();
+  await application.send();
   await ended;
   assert.equal(sent('Tides').length, 1);
 

@@ -107,20 +107,6 @@ async function write({ from = WORK, to = JOERG, subject, text }: NewLetter): Pro
   await application.act({ do: 'type', text });
 }
 
-/** Up to the question that only the user can answer. */
-async function askToSend(): Promise<string> {
-  await application.press('Ctrl+Enter');
-  await application.untilFocusOn('Back to editing');
-  await application.goTo('Send…');
-  await application.press('Enter');
-  return application.untilAsked(/Send this message\?/);
-}
-
-async function send(): Promise<void> {
-  await askToSend();
-  await application.act({ do: 'answerDialog', button: 'Send' });
-}
-
 async function finish(): Promise<void> {
   await application.untilFocusOn('Done');
   await application.press('Enter');
@@ -185,7 +171,7 @@ test('a letter arrives with its files and its picture, and nobody reads of its h
   await application.act({ do: 'dropFiles', selector: '.composer', paths: [table] });
   await application.untilShown('Fähre.csv');
 
-  const asked = await askToSend();
+  const asked = await application.askToSend();
   assert.deepEqual(asked.split('\n').filter(Boolean), [
     'Send this message?',
     `From: ${WORK} (Nora Feldt)`,
@@ -255,7 +241,7 @@ test('answers leave from the mailbox that the letter came to, and a forwarded le
   await application.press('a');
   await application.untilFocusOn('Message body');
   await application.act({ do: 'type', text: 'Ja, so passt es.' });
-  await send();
+  await application.send();
   await finish();
   for (const reader of [JOERG, ZOE]) {
     const answer = await letterIn(reader, 'Re: Masse');
@@ -273,7 +259,7 @@ test('answers leave from the mailbox that the letter came to, and a forwarded le
   await application.act({ do: 'type', text: ZOE });
   await application.press('Enter');
   await application.until(`document.querySelectorAll('.composer-file').length === 2`);
-  await send();
+  await application.send();
   await finish();
   const forwarded = await letterIn(ZOE, 'Fwd: Pläne');
   assert.match(forwarded.html!, /Passt das <b>so<\/b>/);
@@ -316,7 +302,7 @@ test('a letter in two windows is one letter, and has ended in both once it was s
   await application.type('Ein Brief');
   await turnTo(1);
   await application.until(`document.querySelector('.composer-subject').value === 'Ein Brief'`);
-  await send();
+  await application.send();
   await application.untilFocusOn('Done');
   await turnTo(0);
   await application.untilShown('“Ein Brief” has been sent.');
@@ -341,7 +327,7 @@ test('a send that fails says what is certain, and the letter stays', async () =>
     await untilWritten('Jedes Wort');
   };
   onArrival = () => '5.7.1 No letters about ferries';
-  await send();
+  await application.send();
   await application.untilShown('The mail server refused this message for good, so nothing was sent.');
   await application.untilShown('5.7.1 No letters about ferries');
   await backToLetter();
@@ -350,7 +336,7 @@ test('a send that fails says what is certain, and the letter stays', async () =>
     network.setOnline(false);
     return undefined;
   };
-  await send();
+  await application.send();
   await application.untilShown('Tavren Mail cannot confirm this sent');
   assert.equal(server.sent.length, 1);
   network.setOnline(true);
@@ -359,7 +345,7 @@ test('a send that fails says what is certain, and the letter stays', async () =>
   await application.press('Enter');
   await application.untilShown('This is now a new message — nothing has been sent');
   assert.equal(server.sent.length, 1);
-  await send();
+  await application.send();
   await finish();
   const ids = await untilIn(JOERG, 'INBOX', (letters) => {
     const both = letters.filter(({ subject }) => subject === 'Trotzdem');
@@ -427,7 +413,7 @@ test('a crash in the middle of a word costs no word, no file and no choice', asy
   await application.press('Enter');
   await application.until(`document.querySelector('.letter-text img')?.naturalWidth > 0`);
   await application.press('Ctrl+End', 't');
-  await send();
+  await application.send();
   await finish();
   const letter = await letterIn(JOERG, 'Kran am Kai');
   assert.deepEqual(
@@ -475,7 +461,7 @@ test('closing the main window loses nothing of a letter beside it, and a mail li
   await application.until(`!document.querySelector('.composer')`);
 
   await write({ subject: 'Unterschrift', text: 'Hallo' });
-  await send();
+  await application.send();
   await finish();
   assert.match((await letterIn(JOERG, 'Unterschrift')).text!, /^Hallo\s+Harbour Line, Quay 4\./);
 
@@ -489,7 +475,7 @@ test('closing the main window loses nothing of a letter beside it, and a mail li
   await toList();
   await application.press('Home', 'Enter');
   await untilWritten('Noch nicht fertig');
-  await send();
+  await application.send();
   await finish();
   await letterIn(JOERG, 'Später');
   await untilIn(WORK, 'Drafts', (drafts) => drafts.length === 0);

@@ -55,16 +55,7 @@ async function write(subject: string): Promise<void> {
 /** Up to the moment in which the user has said yes. */
 async function send(subject: string): Promise<void> {
   await write(subject);
-  await confirm();
-}
-
-async function confirm(question = /Send this message\?/, button = 'Send'): Promise<void> {
-  await application.press('Ctrl+Enter');
-  await application.untilFocusOn('Back to editing');
-  await application.goTo('Send…');
-  await application.press('Enter');
-  await application.untilAsked(question);
-  await application.act({ do: 'answerDialog', button });
+  await application.send();
 }
 
 /** It can be taken back, and the keyboard is free for the mail. */
@@ -195,7 +186,7 @@ test('a letter that is taken back leaves nothing behind, and a killed program se
   await untilHeld();
   await application.press('w', 'Tab', 'Enter');
   await application.untilFocusOn('Message body');
-  await confirm();
+  await application.send();
   await untilHeld();
   application.process.kill('SIGKILL');
   await open();

@@ -152,12 +152,7 @@ test('whoever reads and answers a letter meanwhile goes on where they were', asy
   assert.equal(outcome, 'migrated');
   await application.until(`document.querySelector('.composer')?.innerText.includes('${EMAIL}')`);
   await application.act({ do: 'type', text: 'See you.' });
-  await application.press('Ctrl+Enter');
-  await application.untilFocusOn('Back to editing');
-  await application.goTo('Send…');
-  await application.press('Enter');
-  await application.untilAsked(/Send this message\?/);
-  await application.act({ do: 'answerDialog', button: 'Send' });
+  await application.send();
   const { sent } = providers.google.mail;
   await until('the answer has left', () => sent.length === 1);
   assert.ok((await PostalMime.parse(sent[0]!.data)).text!.startsWith('At noon, then. See you.'));

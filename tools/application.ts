@@ -147,6 +147,20 @@ export class Application {
     throw new Error(`${key} never leads to "${name}"\nthe window says:\n${await this.text()}`);
   }
 
+  /** Reviews the letter that is being written, up to the question that only the user can answer. */
+  async askToSend(): Promise<string> {
+    await this.press('Ctrl+Enter');
+    await this.untilFocusOn('Back to editing');
+    await this.goTo('Send…');
+    await this.press('Enter');
+    return this.untilAsked(/Send this message\?/);
+  }
+
+  async send(): Promise<void> {
+    await this.askToSend();
+    await this.act({ do: 'answerDialog', button: 'Send' });
+  }
+
   async addMailbox(account: object): Promise<void> {
     const { ok, error } = await this.evaluate<{ ok: boolean; error?: string }>(
       `tavren.accounts.add(${JSON.stringify(account)})`,

@@ -1,15 +1,7 @@
 /** What the Tavren cloud is answered when it has asked for a tool. */
 import type { MailToolResult } from './mailTool.ts';
 
-export interface SurfaceToolResultBody {
-  request_id: string;
-  correlation_id: string;
-  tool_use_id: string;
-  tool: string;
-  success: boolean;
-  output: string;
-  error?: string;
-}
+export type SurfaceToolResultBody = MailToolResult;
 
 export const surfaceToolResultBody = (
   result: Omit<MailToolResult, 'tool_use_id' | 'output'> & Partial<MailToolResult>,
