@@ -47,6 +47,8 @@ const PAGE_ORDER = [
   'shell',
   'onboarding',
   // Places and notices over the mail
+  'assistantRail',
+  'digest',
   'commandBar',
   'calendar',
   'attachments',
@@ -59,6 +61,7 @@ const PAGE_ORDER = [
   // The mail itself
   'mailbox',
   'composer',
+  'assistant',
   'message',
   'accountsHub',
   'accountStatus',
