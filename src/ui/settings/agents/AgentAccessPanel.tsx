@@ -8,7 +8,7 @@ import { Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { TextField } from '../../design/Field.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
-import { leaveFocus } from '../../focus.ts';
+import { claimFocus, leaveFocus, selectWords } from '../../focus.ts';
 import { settingsStore, useSettings } from '../../settingsStore.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import { SettingGroup } from '../SettingRow.tsx';
@@ -120,12 +120,13 @@ function Token({ access, status }: PartProps) {
   const [copyFault, setCopyFault] = useState<string | null>(null);
   const fieldRef = useRef<HTMLInputElement>(null);
   const copy = async () => {
+    const { fulfil } = claimFocus();
     setCopyFault(null);
     try {
       await navigator.clipboard.writeText(token!);
       setCopied(token);
     } catch (error) {
-      fieldRef.current?.select();
+      fulfil(() => selectWords(fieldRef.current));
       setCopyFault(`The token could not be copied: ${shownFailure(error, 'no reason was given')}`);
     }
   };
