@@ -267,7 +267,10 @@ test('one that nobody wants is given up by the engine; one that the engine may n
 const tokenOf = (sub: string) => `x.${Buffer.from(JSON.stringify({ sub })).toString('base64url')}.x`;
 
 test('a mailbox that a list lacks keeps its mail, unless the cloud no longer knows it or somebody else has signed in', async () => {
-  const { accounts, world, sign, told } = await begin();
+  const { accounts, profile, world, sign, told } = await begin();
+  const settings = new SettingsStore(profile.settings);
+  const signed = () => Object.keys(settings.getAll().signatures.accounts);
+  settings.setAccountSignature('platform:1', 'Best, Ann');
   sign(tokenOf('ann'));
   await told();
   world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
@@ -276,7 +279,8 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
     world.access = access;
     accounts.refresh();
     const { engine } = await told();
-    assert.deepEqual(engine, access === 'http_404' ? ['remove platform:1'] : [], access);
+    const isGone = access === 'http_404';
+    assert.deepEqual([engine, signed()], isGone ? [['remove platform:1'], []] : [[], ['platform:1']], access);
   }
   world.access = 'http_403';
   world.cloud = { ok: true, accounts: [PROTON] };

@@ -194,6 +194,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     bringEngineInLine(wereOfOthers ? missing : []);
     if (wereOfOthers || missing.length === 0) return;
     const gone = await unlinkedAmong(missing);
+    for (const id of gone) userSettings.forgetAccount(id);
     if (mine === refreshes && gone.length > 0) bringEngineInLine(gone);
   }
 

@@ -287,10 +287,13 @@ test('mail moves to the folder that was typed, and never to junk by mistake', ()
 });
 
 test('a mailbox is not called empty because the open list is', () => {
-  const byAccount = { full: treeOf(['INBOX', 'Sent']), empty: treeOf(['Sent']), unread: [] };
-  assert.deepEqual(statusOfMailboxes({ full: 'empty', empty: 'empty', unread: 'error' }, { byAccount }), {
+  const byAccount = { full: treeOf(['INBOX', 'Sent']), empty: treeOf(['Sent']), unread: [], inCloud: [] };
+  const statusByAccount = { full: 'loaded', empty: 'loaded', unread: 'loaded', inCloud: 'error' } as const;
+  const ofList = { full: 'empty', empty: 'empty', unread: 'error', inCloud: 'empty' } as const;
+  assert.deepEqual(statusOfMailboxes(ofList, { byAccount, statusByAccount }), {
     full: 'loaded',
     empty: 'empty',
     unread: 'error',
+    inCloud: 'loaded',
   });
 });
