@@ -14,25 +14,31 @@ function stopAt(list: Element, row: HTMLElement): void {
 
 /**
  * While the keyboard is elsewhere, Tab leads to where the user is. Returns what has to hear of each focus in the list: a
- * row that goes, such as a deleted folder's, takes the focus along, and the keyboard would start again at the window's edge.
+ * row that goes, such as a renamed folder's, takes the focus along, and the keyboard would start again at the window's edge.
+ * What stands in its place by then takes it over.
  */
 export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: Element) => void {
-  const lastRef = useRef<HTMLElement | null>(null);
+  const lastRef = useRef<{ row: HTMLElement; at: number } | null>(null);
   useLayoutEffect(() => {
     const list = listRef.current;
     if (!list) return;
     const last = lastRef.current;
-    if (last?.isConnected && list.contains(document.activeElement)) return;
-    const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? list.querySelector<HTMLElement>(ROW);
+    const rows = rowsIn(list);
+    if (last?.row.isConnected) last.at = rows.indexOf(last.row);
+    if (last?.row.isConnected && list.contains(document.activeElement)) return;
+    const stop = rows.find((row) => row.ariaCurrent) ?? rows[0];
     if (!stop) return;
     stopAt(list, stop);
-    if (last && !last.isConnected) leaveFocus(last, stop);
-    if (!last?.isConnected) lastRef.current = null;
+    if (!last || last.row.isConnected) return;
+    // The question that it went by may be open still.
+    if (document.activeElement?.closest('[aria-modal="true"]')) return;
+    lastRef.current = null;
+    leaveFocus(last.row, rows[Math.min(last.at, rows.length - 1)]);
   });
   return (target) => {
     const row = target.closest<HTMLElement>(ROW);
     if (!row || !listRef.current) return;
-    lastRef.current = row;
+    lastRef.current = { row, at: rowsIn(listRef.current).indexOf(row) };
     stopAt(listRef.current, row);
   };
 }
