@@ -563,7 +563,6 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     defaultAccountId: () => accounts.ids()[0],
     hasCategories: accounts.hasCategories,
     describeAccount,
-    invitesGuests: calendars.invitesGuests,
     showBox,
     recordAssistant: createAssistantRecord(agentJournals, logAgentAccess),
     untilPause: desktop.dialogs.untilPause,

@@ -12,34 +12,35 @@ function stopAt(list: Element, row: HTMLElement): void {
   row.tabIndex = 0;
 }
 
+/** What covers the list gives the focus back to it. */
+const isCovered = () => document.activeElement?.closest('[aria-modal="true"]') != null;
+
 /**
  * While the keyboard is elsewhere, Tab leads to where the user is. Returns what has to hear of each focus in the list: a
- * row that goes, such as a renamed folder's, takes the focus along, and the keyboard would start again at the window's edge.
- * What stands in its place by then takes it over.
+ * row that goes, such as that of a folder with a new name, takes the focus along. It stays at that place of the list.
  */
 export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: Element) => void {
-  const lastRef = useRef<{ row: HTMLElement; at: number } | null>(null);
+  const lastRef = useRef<{ row: HTMLElement; place: number } | null>(null);
   useLayoutEffect(() => {
     const list = listRef.current;
     if (!list) return;
     const last = lastRef.current;
     const rows = rowsIn(list);
-    if (last?.row.isConnected) last.at = rows.indexOf(last.row);
+    if (last?.row.isConnected) last.place = rows.indexOf(last.row);
     if (last?.row.isConnected && list.contains(document.activeElement)) return;
-    const stop = rows.find((row) => row.ariaCurrent) ?? rows[0];
+    const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? rows[0];
     if (!stop) return;
     stopAt(list, stop);
-    if (!last || last.row.isConnected) return;
-    // The question that it went by may be open still.
-    if (document.activeElement?.closest('[aria-modal="true"]')) return;
+    if (!last || last.row.isConnected || isCovered()) return;
     lastRef.current = null;
-    leaveFocus(last.row, rows[Math.min(last.at, rows.length - 1)]);
+    leaveFocus(last.row, rows[last.place] ?? rows.at(-1));
   });
   return (target) => {
     const row = target.closest<HTMLElement>(ROW);
-    if (!row || !listRef.current) return;
-    lastRef.current = { row, at: rowsIn(listRef.current).indexOf(row) };
-    stopAt(listRef.current, row);
+    const list = listRef.current;
+    if (!row || !list) return;
+    lastRef.current = { row, place: rowsIn(list).indexOf(row) };
+    stopAt(list, row);
   };
 }
 

@@ -62,8 +62,11 @@ function obstacle(isOn: boolean, status: AgentAccessLiveStatus | null | undefine
   if (isOn && hasEnded(status)) {
     return `The token ended on ${dayText.format(status.tokenExpiresAt!)}, so agents are turned away. They need a new one.`;
   }
-  if (status.encryptionAvailable) return null;
-  return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  if (!status.encryptionAvailable) {
+    return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  }
+  if (!isOn || status.tokenExpiresAt !== null) return null;
+  return 'The token can’t be read any more, so agents are turned away. They need a new one.';
 }
 
 const hasEnded = ({ tokenExpiresAt }: AgentAccessLiveStatus) => tokenExpiresAt !== null && tokenExpiresAt <= Date.now();
