@@ -576,6 +576,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     mayClose,
     findDraft: drafts.kept.find,
     hasAccount: (accountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId),
+    onClosed: (draftId) => letters.tell({ kind: 'moved_back', draftId }),
     publishTo: enginePushes.publishToComposer,
   });
 
