@@ -8,7 +8,7 @@ import { Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { TextField } from '../../design/Field.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
-import { leaveFocus } from '../../focus.ts';
+import { claimFocus, leaveFocus, selectWords } from '../../focus.ts';
 import { settingsStore, useSettings } from '../../settingsStore.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import { SettingGroup } from '../SettingRow.tsx';
@@ -63,8 +63,11 @@ function obstacle(isOn: boolean, status: AgentAccessLiveStatus | null | undefine
   if (isOn && hasEnded(status)) {
     return `The token ended on ${dayText.format(status.tokenExpiresAt!)}, so agents are turned away. They need a new one.`;
   }
-  if (status.encryptionAvailable) return null;
-  return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  if (!status.encryptionAvailable) {
+    return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  }
+  if (!isOn || status.tokenExpiresAt !== null) return null;
+  return 'The token can’t be read any more, so agents are turned away. They need a new one.';
 }
 
 const hasEnded = ({ tokenExpiresAt }: AgentAccessLiveStatus) => tokenExpiresAt !== null && tokenExpiresAt <= Date.now();
@@ -121,12 +124,13 @@ function Token({ access, status }: PartProps) {
   const [copyFault, setCopyFault] = useState<string | null>(null);
   const fieldRef = useRef<HTMLInputElement>(null);
   const copy = async () => {
+    const { fulfil } = claimFocus();
     setCopyFault(null);
     try {
       await navigator.clipboard.writeText(token!);
       setCopied(token);
     } catch (error) {
-      fieldRef.current?.select();
+      fulfil(() => selectWords(fieldRef.current));
       setCopyFault(`The token could not be copied: ${shownFailure(error, 'no reason was given')}`);
     }
   };
