@@ -146,6 +146,10 @@ test('a port is taken as it may be, once, and keeps no click on the switch waiti
     fireEvent.click(control());
   });
   assert.deepEqual(asked.at(-1), { enabled: true, port: 1024, tokenRef: refOf(1) });
+  // Escape closes the settings from within the field.
+  fireEvent.change(portField(), { target: { value: '2048' } });
+  await act(async () => cleanup());
+  assert.deepEqual(asked.at(-1), { enabled: true, port: 2048, tokenRef: refOf(1) });
 });
 
 const request: AgentAuditEntry = {
