@@ -238,6 +238,9 @@ export function createBridge(transport: BridgeTransport) {
     connectorFetch: ask(IPC.connectorFetch),
     confirmConnectedAction: ask(IPC.confirmConnectedAction),
     commitConnectedAction: ask(IPC.commitConnectedAction),
+    documentOpened: ask(IPC.documentOpened),
+    keepConversation: ask(IPC.keepConversation),
+    keptConversation: ask(IPC.keptConversation),
 
     printMessage: ask(MESSAGE_EXPORT_IPC.print),
     printMessageToPdf: ask(MESSAGE_EXPORT_IPC.printToPdf),

@@ -52,6 +52,17 @@ import type {
   TavrenSessionLapse,
 } from './auth.ts';
 import type {
+  CommitConnectedActionRequest,
+  CommitConnectedActionResult,
+  ConfirmConnectedActionRequest,
+  ConfirmConnectedActionResponse,
+  ConnectorProxyResult,
+  ConnectorRuntimeConfig,
+  DocumentOpenedPayload,
+  KeptConversation,
+  KeptConversationResult,
+} from './assistant.ts';
+import type {
   ClaudeAccountStatus,
   ClaudeAiRequest,
   ClaudeAiResult,
@@ -189,6 +200,9 @@ export const UNANSWERED = {
     connectorFetch: 'tavren:live:connector-fetch',
     confirmConnectedAction: 'tavren:live:confirm-connected-action',
     commitConnectedAction: 'tavren:live:commit-connected-action',
+    documentOpened: 'tavren:live:document-opened',
+    keepConversation: 'tavren:chat:keep-conversation',
+    keptConversation: 'tavren:chat:kept-conversation',
     domainSendStatus: 'tavren:settings:domain-send:status',
     domainSendSetKey: 'tavren:settings:domain-send:set-key',
     domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
@@ -476,10 +490,17 @@ interface CloudCalls {
 }
 
 interface AssistantCalls {
-  [UNANSWERED.app.getConnectorConfig]: Call<[], unknown>;
-  [UNANSWERED.app.connectorFetch]: Call<[path: string, body: unknown], unknown>;
-  [UNANSWERED.app.confirmConnectedAction]: Call<[request: unknown], unknown>;
-  [UNANSWERED.app.commitConnectedAction]: Call<[request: unknown], unknown>;
+  [UNANSWERED.app.getConnectorConfig]: Call<[], ConnectorRuntimeConfig>;
+  [UNANSWERED.app.connectorFetch]: Call<[path: string, body: string], ConnectorProxyResult>;
+  [UNANSWERED.app.confirmConnectedAction]: Call<
+    [request: ConfirmConnectedActionRequest],
+    ConfirmConnectedActionResponse
+  >;
+  [UNANSWERED.app.commitConnectedAction]: Call<[request: CommitConnectedActionRequest], CommitConnectedActionResult>;
+  [UNANSWERED.app.documentOpened]: Call<[document: DocumentOpenedPayload], void>;
+  /** Null forgets it. */
+  [UNANSWERED.app.keepConversation]: Call<[conversation: KeptConversation | null], { ok: boolean }>;
+  [UNANSWERED.app.keptConversation]: Call<[], KeptConversationResult>;
   [CLAUDE_IPC.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
   [CLAUDE_IPC.claudeClearToken]: Call<[], ClaudeAccountStatus>;
   [CLAUDE_IPC.claudeGetStatus]: Call<[], ClaudeAccountStatus>;

@@ -388,6 +388,8 @@ test('folders are made, renamed and deleted, and their mail is in the Trash then
   await choose('Rename…');
   await name('Ships');
   const renamed = await sidebarRow('Ships', 'Private');
+  // In the place of the one before.
+  await application.untilFocusOn('Projects');
   await put({ subject: 'Hull', mailbox: 'Private', folder: 'Ships' });
 
   await application.evaluate(`document.querySelector(${quoted(renamed)}).focus()`);
@@ -525,6 +527,18 @@ test('a click and a key mean what was seen, though the list has changed meanwhil
   await application.press('#');
   await untilOnServer({ Anchor: 'INBOX \\Seen', Bell: 'Projects \\Seen', Chain: 'INBOX \\Seen' });
   await isOpen('Chain');
+});
+
+test('the circle of an unread conversation selects it, and it stays unread', async () => {
+  await put({ subject: 'Bell' });
+  await untilListed('Bell');
+  const circle = '[aria-label="Select Bell"]';
+  // Once the pointer is there, the circle takes the place of the dot.
+  await application.act({ do: 'clickTwice', selector: circle, pauseMs: 250 });
+  await application.act({ do: 'click', selector: circle });
+  await application.untilShown('1 selected');
+  await application.press('Escape');
+  await untilOnServer({ Bell: 'INBOX' });
 });
 
 test('a double click files one conversation, and whoever clicks again after a look files the next', async () => {

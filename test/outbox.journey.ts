@@ -263,11 +263,16 @@ test('a lost answer is told as one, and only the user says what becomes of the l
 });
 
 test('a scheduled letter outlives the program, and leaves at its time', async () => {
-  const schedule = async (subject: string) => {
+  const schedule = async (subject: string, hasOwnTime = false) => {
     await write(subject);
     await application.goTo('Send later');
     await application.press('Enter');
     await application.untilShown('In an hour');
+    if (hasOwnTime) {
+      await application.goTo('Choose a time…', 'ArrowDown');
+      await application.press('Enter');
+      await application.untilFocusOn('Send at');
+    }
     await application.press('Enter');
     await application.untilFocusOn('Back to editing');
     await application.goTo('Send…');
@@ -278,7 +283,7 @@ test('a scheduled letter outlives the program, and leaves at its time', async ()
     await application.until(`!document.querySelector('.composer')`);
   };
   await schedule('Tide');
-  await schedule('Never');
+  await schedule('Never', true);
   await application.quit();
   await open();
   await openOutbox();

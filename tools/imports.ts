@@ -47,6 +47,8 @@ const PAGE_ORDER = [
   'shell',
   'onboarding',
   // Places and notices over the mail
+  'assistantRail',
+  'digest',
   'commandBar',
   'calendar',
   'attachments',
@@ -59,6 +61,7 @@ const PAGE_ORDER = [
   // The mail itself
   'mailbox',
   'composer',
+  'assistant',
   'message',
   'accountsHub',
   'accountStatus',
@@ -108,9 +111,9 @@ const IMPORT =
   /^\s*(?:import|export)\b[^'"]*?from\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]\s*\)/gm;
 const SPAWNS_CHROMIUM = /--remote-debugging-pipe|Target\.setAutoAttach/;
 
-/** One module moves the keyboard's focus: it knows whether the user asked for that. */
+/** One module moves the keyboard's focus: it knows whether the user asked for that. A field that just got it may mark its words. */
 const FOCUS_MODULE = 'src/ui/focus.ts';
-const MOVES_FOCUS = /\.focus\(|\bautoFocus\b/;
+const MOVES_FOCUS = /\.focus\(|(?<!\btarget)\.select\(\)|\bautoFocus\b/;
 
 const areaOf = (path: string) => AREAS.find(([prefix]) => path.startsWith(prefix))?.[1];
 
@@ -155,7 +158,9 @@ export function forbiddenImports(root: string): string[] {
       faults.push(`${path}: write "import * as z", since "{ z }" brings the whole library to the start`);
     const isBound = area === 'page' && !isTest && path !== FOCUS_MODULE;
     if (isBound && MOVES_FOCUS.test(text))
-      faults.push(`${path}: only ${FOCUS_MODULE} moves the focus; use \`moveFocus\`, \`leaveFocus\` or \`claimFocus\``);
+      faults.push(
+        `${path}: only ${FOCUS_MODULE} moves the focus; use \`moveFocus\`, \`selectWords\`, \`leaveFocus\` or \`claimFocus\``,
+      );
     if (!path.startsWith('src/runtime/') && SPAWNS_CHROMIUM.test(text))
       faults.push(`${path}: only src/runtime drives Chromium`);
     return faults;

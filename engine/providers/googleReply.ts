@@ -2,7 +2,7 @@
 import * as z from 'zod/mini';
 import type { OutOfOffice } from '../../src/engine/commands.ts';
 import { GMAIL } from './googleRules.ts';
-import { filled, type KeptReply } from './keptReply.ts';
+import { filled, type KeptReply, requireWords } from './keptReply.ts';
 import { refused } from './keptRules.ts';
 import type { Road } from './road.ts';
 
@@ -46,8 +46,9 @@ export function googleReply(road: Road, now: () => number): KeptReply {
     },
 
     async write(wish) {
-      const former = await road.ask(address, VACATION);
       const body = bodyFor(wish);
+      if (wish.enabled) requireWords(body);
+      const former = await road.ask(address, VACATION);
       const isForColleagues = wish.external_audience === 'none';
       const kept = await put({
         // Switched off without a text, it keeps the one that it has.

@@ -42,4 +42,10 @@ const textsOf = ({ internal_html, external_html, external_audience }: OutOfOffic
 
 const inSeconds = (time: string | undefined) => (time === undefined ? null : Math.floor(Date.parse(time) / 1000));
 
+/** Without them, people would get an empty letter. */
+export function requireWords(...texts: (string | undefined)[]): void {
+  const saysNothing = (html = '') => htmlText(html).trim() === '' && !/<img\b/i.test(html);
+  if (texts.some(saysNothing)) throw refused('the out-of-office reply has no text for some of those who would get it');
+}
+
 export const filled = (text: string | null | undefined): string | undefined => (text?.trim() ? text : undefined);

@@ -1,7 +1,7 @@
 /** Microsoft's automatic replies. They have no subject of their own. */
 import * as z from 'zod/mini';
 import { graphOf, IN_UTC, momentOf, UTC_TIME } from './graph.ts';
-import { filled, type KeptReply } from './keptReply.ts';
+import { filled, type KeptReply, requireWords } from './keptReply.ts';
 import { ANYTHING, type Road } from './road.ts';
 
 const REPLIES = z.object({
@@ -34,6 +34,7 @@ export function microsoftReply(road: Road): KeptReply {
     },
 
     async write({ enabled, start, end, internal_html, external_html, external_audience }) {
+      if (enabled) requireWords(internal_html, ...(external_audience === 'none' ? [] : [external_html]));
       const messages = { internalReplyMessage: internal_html ?? '', externalReplyMessage: external_html ?? '' };
       const hasText = !!(filled(internal_html) ?? filled(external_html));
       const automaticRepliesSetting = {

@@ -188,6 +188,7 @@ for (const [provider, email] of [
     assert.match(String(await apply(half)), /needs both/);
     assert.match(String(await apply({ ...away, end: away.start! })), /before it begins/);
     assert.match(String(await apply({ external_audience: 'all' } as OutOfOffice)), /whether the reply is on/);
+    assert.match(String(await apply({ ...away, internal_html: '<p> </p>', external_html: '' })), /has no text/);
     assert.deepEqual(await read(), away);
     const { start: __, ...always } = half;
     assert.equal(await apply({ ...always, external_audience: 'all' }), null);

@@ -312,8 +312,9 @@ function describe(accountId: string, threadId: string, messages: MessageRow[]): 
   const add = (people: EmailAddress[]) => {
     for (const person of people) {
       if (participants.size === MAX_PARTICIPANTS) return;
-      // Whoever reads this knows the user by the mailbox's own address alone.
-      const known = isOther(person) || addressOf(person) === own ? person : { ...person, email: own };
+      // Whoever reads this knows the user by the mailbox's own address alone, which for one in the cloud is only its id.
+      const isKnown = isOther(person) || addressOf(person) === own;
+      const known = isKnown ? person : { display_name: person.display_name ?? person.email, email: own };
       const key = addressOf(known);
       if (!participants.has(key)) participants.set(key, known);
     }

@@ -376,6 +376,17 @@ test('whoever writes under several addresses is one person, also in mail of an e
   assert.deepEqual([corrected.length, leads(), [...store.correctSenders()], disagreements(db)], [3, right, [], []]);
 });
 
+test('the user of a mailbox in the cloud, whose id holds no address, is called by it', async () => {
+  const { store } = openMailbox();
+  const accountId = 'platform:7';
+  const folder = { path: 'Sent', key: 'sent', displayName: 'Sent', parentPath: null, selectable: true, sortOrder: 0 };
+  store.saveFolders(accountId, [folder]);
+  const note = letter({ id: 'note', from: 'me@home.example' });
+  await store.ingest({ accountId, path: 'Sent' }, '1', [incoming(1, note)]);
+  const [header] = store.threadHeaders(accountId, 'sent', 1, 0);
+  assert.deepEqual(header!.participants, [{ display_name: 'me@home.example', email: accountId }]);
+});
+
 test('the address book learns whom the user writes to, not machines, and forgets for good', async () => {
   const { store, sql } = openMailbox();
   const to = 'José Lima <jose@far.example>, no-reply@shop.example';

@@ -1,4 +1,6 @@
 /** What the pages ask of the assistant, and the stand-in for when there is none. An operation answers and never throws. */
+import type { IntentPreviewToken } from '../engine/tasks.ts';
+import type { ActionPreview, ActionReceipt, ActionSpec, ActionUndoReceipt } from './actions.ts';
 import type { Entitlement } from './session.ts';
 
 export type ConnectorError =
@@ -12,12 +14,60 @@ export type Result<Value> = { ok: true; value: Value } | { ok: false; error: Con
 
 export type Confidence = 'high' | 'medium' | 'low';
 
-/** What an action elsewhere would do. Nothing of it has happened. */
-export interface ActionPreview {
-  humanSummary: string;
-  steps: string[];
-  reversibility: { kind: 'reversible'; undoUntil: string } | { kind: 'irreversible' };
-  requiredEntitlement: Entitlement;
+export interface AccountRef {
+  accountId: string;
+}
+
+export type BriefSection = 'needs_response' | 'connected_actions' | 'fyi' | 'todays_schedule';
+
+/** Something of today, with the reason why it matters. */
+export interface BriefItem {
+  id: string;
+  section: BriefSection;
+  title: string;
+  why: string;
+  confidence: Confidence;
+  sender?: string;
+  senderInitials?: string;
+  snippet?: string;
+  /** As it is shown. */
+  time?: string;
+  threadId?: string;
+  stagedDraftId?: string;
+  actionSpec?: ActionSpec;
+}
+
+export interface Citation {
+  messageId: string;
+  quote: string;
+}
+
+export interface ThreadSummariseResponse {
+  summary: string;
+  citations: Citation[];
+  confidence: Confidence;
+}
+
+export interface DraftComposeRequest {
+  account: AccountRef;
+  /** What the letter is to say, in the user's own words. */
+  intent: string;
+  recipient?: string;
+  threadId?: string;
+  from_identity?: string;
+}
+
+export interface DraftComposeResponse {
+  draft: { to: string[]; subject: string; bodyHtml: string };
+  provenance: { source: string };
+  confidence: Confidence;
+  neverAutoSend: true;
+}
+
+export interface SendDraftByConnectorRequest {
+  draftId: string;
+  intent: IntentPreviewToken;
+  from_identity?: string;
 }
 
 export interface CommandInterpretRequest {
@@ -31,10 +81,53 @@ export type CommandInterpretResponse =
   | { kind: 'previewed_action'; preview: ActionPreview }
   | { kind: 'search_results'; threadIds: string[] };
 
-export interface TavrenConnector {
-  commandInterpret(request: CommandInterpretRequest): Promise<Result<CommandInterpretResponse>>;
+export interface ActionCommitRequest {
+  spec: ActionSpec;
+  intent: IntentPreviewToken;
+  requiredEntitlement: Entitlement;
 }
 
-export const disconnectedConnector: TavrenConnector = {
-  commandInterpret: async () => ({ ok: false, error: { kind: 'unauthorized' } }),
-};
+export interface ScanInboundRequest {
+  messageId: string;
+  /** As it is shown to the user: cleaned, with all that it says. */
+  bodyHtml: string;
+}
+
+export interface ScanInboundResponse {
+  /** From 0 to 1. */
+  injectionRisk: number;
+  sanitisedHtml: string;
+}
+
+export interface TavrenConnector {
+  briefGenerate(request: { account: AccountRef }): Promise<Result<{ items: BriefItem[] }>>;
+  threadSummarise(request: { threadId: string }): Promise<Result<ThreadSummariseResponse>>;
+  draftCompose(request: DraftComposeRequest): Promise<Result<DraftComposeResponse>>;
+  sendDraft(request: SendDraftByConnectorRequest): Promise<Result<ActionReceipt>>;
+  commandInterpret(request: CommandInterpretRequest): Promise<Result<CommandInterpretResponse>>;
+  actionPreview(request: { spec: ActionSpec }): Promise<Result<ActionPreview>>;
+  actionCommit(request: ActionCommitRequest): Promise<Result<ActionReceipt>>;
+  actionUndo(request: { recordId: string; requiredEntitlement: Entitlement }): Promise<Result<ActionUndoReceipt>>;
+  scanInbound(request: ScanInboundRequest): Promise<Result<ScanInboundResponse>>;
+  /** Takes Base64. */
+  voiceTranscribe(request: { audio: string }): Promise<Result<{ transcript: string }>>;
+  /** Answers with Base64. */
+  voiceSynthesise(request: { text: string }): Promise<Result<{ audio: string }>>;
+}
+
+const refuse = async () => ({ ok: false, error: { kind: 'unauthorized' } }) as const;
+const DISCONNECTED: TavrenConnector = Object.freeze({
+  briefGenerate: refuse,
+  threadSummarise: refuse,
+  draftCompose: refuse,
+  sendDraft: refuse,
+  commandInterpret: refuse,
+  actionPreview: refuse,
+  actionCommit: refuse,
+  actionUndo: refuse,
+  scanInbound: refuse,
+  voiceTranscribe: refuse,
+  voiceSynthesise: refuse,
+});
+
+export const disconnectedConnector = (): TavrenConnector => DISCONNECTED;

@@ -563,7 +563,6 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     defaultAccountId: () => accounts.ids()[0],
     hasCategories: accounts.hasCategories,
     describeAccount,
-    invitesGuests: calendars.invitesGuests,
     showBox,
     recordAssistant: createAssistantRecord(agentJournals, logAgentAccess),
     untilPause: desktop.dialogs.untilPause,
@@ -577,6 +576,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     mayClose,
     findDraft: drafts.kept.find,
     hasAccount: (accountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId),
+    onClosed: (draftId) => letters.tell({ kind: 'moved_back', draftId }),
     publishTo: enginePushes.publishToComposer,
   });
 

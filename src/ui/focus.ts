@@ -90,6 +90,12 @@ export function moveFocus(target: Focusable | null | undefined, options?: FocusO
   if (isByUser() || isNowhere()) target?.focus(options);
 }
 
+/** Marks the words of a field, so that the next ones take their place. To the browser that moves the focus too. */
+export function selectWords(field: HTMLInputElement | null | undefined): void {
+  moveFocus(field);
+  if (field && field === document.activeElement) field.select();
+}
+
 /** What goes away, by whomever, leaves the focus to `heir` if it has it. */
 export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
   if (leaving?.contains(document.activeElement) || isNowhere()) heir?.focus(options);

@@ -1,6 +1,7 @@
 /**
  * A click does what was pressed, also where that moves away before the button is up again: a bar comes, a list shifts, the
- * window changes its size. Whoever takes the pointer off it has changed their mind.
+ * window changes its size. Whoever takes the pointer off it has changed their mind. Enter is for what had the focus when it
+ * was pressed, and not for the button that gets it by that.
  */
 
 const PRESSABLE = 'button, summary, [type="checkbox"], [type="radio"], [role="option"], [role^="menuitem"]';
@@ -20,4 +21,13 @@ export function holdPresses(page: Document): void {
     pressed.addEventListener('lostpointercapture', letGo, { once: true });
   };
   page.addEventListener('pointerdown', press, true);
+  let enteredAt: EventTarget | null = null;
+  const noteEnter = ({ key, repeat, target }: KeyboardEvent) => {
+    if (key === 'Enter' && !repeat) enteredAt = target;
+  };
+  const enter = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && event.target !== enteredAt) event.preventDefault();
+  };
+  page.addEventListener('keydown', noteEnter, true);
+  page.addEventListener('keypress', enter, true);
 }

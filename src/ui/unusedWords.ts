@@ -3,6 +3,7 @@
  * of it reaches the disk. A password doesn't come here: a form that has one leaves it out itself.
  */
 import { useEffect, useRef, useState } from 'react';
+import { selectWords } from './focus.ts';
 import { watchUnsaved } from './unsavedWork.ts';
 
 /** `name` tells its user what would be lost with the window. Without one nobody is asked. */
@@ -35,7 +36,7 @@ export const WORDS_ARE_BACK = 'What you changed before is here again. It is not 
 
 /** Whoever opens a form and types at once writes over what waits in its first field, as after the Tab key. */
 export function markWaiting(field: Element | null | undefined): void {
-  if (field instanceof HTMLInputElement && field === document.activeElement) field.select();
+  if (field instanceof HTMLInputElement && field === document.activeElement) selectWords(field);
 }
 
 export interface UnusedWordsOptions<Words> {

@@ -4,6 +4,7 @@ import type { CalendarAccountAnswer, CalendarAccountsAnswer, CalendarWriteAccoun
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
+import { isOwnAddress } from '../../shared/calendarOwner.ts';
 import { lenientObject, perhaps, present } from '../schemas.ts';
 
 export type CalendarEngine = Pick<EngineCommandPort, 'sendCommand'>;
@@ -69,6 +70,15 @@ export async function findAccount(
   if (!listed.ok) return listed;
   const account = listed.accounts.find((one) => one.accountId === accountId);
   return account ? { ok: true, account } : { ok: false, reason: 'unknown_account' };
+}
+
+/**
+ * Whether the guests of an event that is saved there are invited. Only who calls it invites: its owner, where nobody else
+ * does. Undefined while nobody knows.
+ */
+export function invitesGuests(account: CalendarWriteAccount, organizer: string | null): boolean | undefined {
+  if (organizer && !isOwnAddress(account, organizer)) return false;
+  return account.sendsInvitations;
 }
 
 /** Why its events may not be changed. */

@@ -4,11 +4,11 @@ import { PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
-import { isOwnAddress } from '../../shared/calendarOwner.ts';
 import { createTurns } from '../../shared/turns.ts';
 import type { CalendarReplayFailure } from '../accounts/replay.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { invitesGuests } from './accountRows.ts';
 import { finishRemovals, registerCalendarAddAccountIpc, replayStoredCalendarAccounts } from './calendarAccountIpc.ts';
 import { CalendarCredentialStore } from './calendarCredentialStore.ts';
 import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
@@ -62,14 +62,9 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
       return account ? account.display_name || account.email : null;
     },
 
-    /**
-     * Whether the guests of an event that is saved there are invited. Only who calls it invites: its owner, where nobody else
-     * does. Undefined while nobody knows.
-     */
     invitesGuests(accountId: AccountId, organizer: string | null): boolean | undefined {
       const account = listed.get(accountId);
-      if (account && organizer && !isOwnAddress(account, organizer)) return false;
-      return account?.sendsInvitations;
+      return account && invitesGuests(account, organizer);
     },
 
     /** Runs after each start of the engine. Answers which accounts it did not take. */

@@ -1,6 +1,6 @@
 /** Makes of a change that the user has agreed to the engine's command, once its calendar takes changes at all. */
 import { randomBytes } from 'node:crypto';
-import type { CalendarChangeAnswer } from '../../../bridge/calendar.ts';
+import type { CalendarChangeAnswer, CalendarWriteAccount } from '../../../bridge/calendar.ts';
 import { fieldsOf, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
@@ -38,25 +38,23 @@ export async function commandOfChange(
   port: CalendarEngine,
   nextId: () => number,
   { op, accountId, eventId, request, intent }: EventChange,
-): Promise<{ ok: true; command: ClientCommand } | Refused> {
+): Promise<{ ok: true; command: ClientCommand; account: CalendarWriteAccount } | Refused> {
   const found = await findAccount(port, nextId, accountId);
   if (!found.ok) return found;
   const refusal = writeRefusal(found.account);
   if (refusal) return refuse(refusal);
 
   const { event: input, etag } = request;
+  const made = (command: ClientCommand) => ({ ok: true, command, account: found.account }) as const;
   const update = (event: CalendarEventWire) =>
-    ({
-      ok: true,
-      command: {
-        command: 'update_calendar_event',
-        request_id: nextId(),
-        account_id: accountId,
-        event_id: eventId,
-        event,
-        intent,
-      },
-    }) as const;
+    made({
+      command: 'update_calendar_event',
+      request_id: nextId(),
+      account_id: accountId,
+      event_id: eventId,
+      event,
+      intent,
+    });
 
   switch (op) {
     case 'create': {
@@ -64,10 +62,7 @@ export async function commandOfChange(
       const built = buildEventWire(accountId, sanitizeText(input['eventId'], MAX_EVENT_ID) ?? newEventId(), input);
       if (!built.ok) return built;
       const { event } = built;
-      return {
-        ok: true,
-        command: { command: 'create_calendar_event', request_id: nextId(), account_id: accountId, event, intent },
-      };
+      return made({ command: 'create_calendar_event', request_id: nextId(), account_id: accountId, event, intent });
     }
     case 'update': {
       if (!isRecord(input)) return refuse('event_required');
@@ -75,17 +70,14 @@ export async function commandOfChange(
       return built.ok ? update(built.event) : built;
     }
     case 'delete':
-      return {
-        ok: true,
-        command: {
-          command: 'delete_calendar_event',
-          request_id: nextId(),
-          account_id: accountId,
-          event_id: eventId,
-          etag: typeof etag === 'string' ? etag : null,
-          intent,
-        },
-      };
+      return made({
+        command: 'delete_calendar_event',
+        request_id: nextId(),
+        account_id: accountId,
+        event_id: eventId,
+        etag: typeof etag === 'string' ? etag : null,
+        intent,
+      });
     case 'rsvp': {
       const response = parseRsvpResponse(request['response']);
       if (!response) return refuse('invalid_rsvp_response');

@@ -6,7 +6,7 @@ import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../engine/calendar
 import type { EngineEvent } from '../../engine/events.ts';
 import { isWholeDays } from '../../shared/sending/eventFields.ts';
 import { leftOut, whatFits } from '../mailTools/answerLength.ts';
-import { type CalendarEngine, listAccountsFromEngine } from './accountRows.ts';
+import { type CalendarEngine, invitesGuests, listAccountsFromEngine } from './accountRows.ts';
 import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
 import { commandOfChange, fetchEvent } from './eventChange.ts';
 import {
@@ -142,19 +142,21 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     // The assistant may name only what it changes. Without the rest, the place, the notes and all guests would be deleted.
     // Whoever names another time says with it whether that means whole days.
     const whole: ToolArguments = { ...kept, ...('start' in change && { all_day: false }), ...change };
-    const event = { eventId, organizerEmail: whole['organizer_email'], ...whole, ...(kept && { etag: kept.etag }) };
-    const wanted = { op, accountId, eventId, request: { event, etag: kept?.etag }, intent: '' };
+    const input = { eventId, organizerEmail: whole['organizer_email'], ...whole, ...(kept && { etag: kept.etag }) };
+    const wanted = { op, accountId, eventId, request: { event: input, etag: kept?.etag }, intent: '' };
     const made = await commandOfChange(this.#port, this.#nextId, wanted);
     if (!made.ok) return made;
-    const { command } = made;
+    const { command, account } = made;
     const changed = 'event' in command ? (command.event as CalendarEventWire) : undefined;
     const stay = new Set(changed?.attendees.map(({ email }) => email.toLowerCase()));
     const guests = changed ? (kept?.attendees ?? []).map(({ email }) => email) : [];
+    const event = { ...kept, ...changed } as CalendarEventWire;
     return {
       ok: true,
       accountId,
       command,
-      event: { ...kept, ...changed } as CalendarEventWire,
+      event,
+      isInviting: invitesGuests(account, event.organizer_email) !== false,
       leftOut: guests.filter((email) => !stay.has(email.toLowerCase())),
     };
   }

@@ -18,6 +18,8 @@ export type PlannedChange =
       accountId: AccountId;
       command: ClientCommand;
       event: CalendarEventWire;
+      /** Whether its calendar tells the guests, as far as anybody knows. */
+      isInviting: boolean;
       /** Guests whom the change takes off the event: they may hear that it is cancelled. */
       leftOut: string[];
     }

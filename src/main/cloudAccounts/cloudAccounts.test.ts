@@ -165,6 +165,9 @@ test('a start without the cloud has the mailboxes whose mail is here, and a toke
   next.sign(null, false);
   assert.deepEqual(await next.told(), QUIET);
   assert.equal(next.accounts.source.known().length, 2);
+  assert.equal(next.accounts.isSignInMissing(), false);
+  next.sign(null);
+  assert.equal(next.accounts.isSignInMissing(), true);
 });
 
 test('whoever lists the mailboxes gets what is known, and what has changed in the cloud as news', async () => {
@@ -264,7 +267,10 @@ test('one that nobody wants is given up by the engine; one that the engine may n
 const tokenOf = (sub: string) => `x.${Buffer.from(JSON.stringify({ sub })).toString('base64url')}.x`;
 
 test('a mailbox that a list lacks keeps its mail, unless the cloud no longer knows it or somebody else has signed in', async () => {
-  const { accounts, world, sign, told } = await begin();
+  const { accounts, profile, world, sign, told } = await begin();
+  const settings = new SettingsStore(profile.settings);
+  const signed = () => Object.keys(settings.getAll().signatures.accounts);
+  settings.setAccountSignature('platform:1', 'Best, Ann');
   sign(tokenOf('ann'));
   await told();
   world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
@@ -273,7 +279,8 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
     world.access = access;
     accounts.refresh();
     const { engine } = await told();
-    assert.deepEqual(engine, access === 'http_404' ? ['remove platform:1'] : [], access);
+    const isGone = access === 'http_404';
+    assert.deepEqual([engine, signed()], isGone ? [['remove platform:1'], []] : [[], ['platform:1']], access);
   }
   world.access = 'http_403';
   world.cloud = { ok: true, accounts: [PROTON] };

@@ -27,12 +27,12 @@ function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = 
   const heard: ClientCommand[] = [];
   const asked: MessageBoxOptions[] = [];
   const event = { ...MEETING };
+  const account = { account_id: 'cal', provider: 'caldav', write_enabled: true, email: 'ann@one.test' };
   const engine = {
     async sendCommand(command: ClientCommand): Promise<never> {
       heard.push(command);
       if (command.command === 'list_calendar_accounts') {
-        const accounts = [{ account_id: 'cal', provider: 'caldav', write_enabled: true }];
-        return { event: 'calendar_accounts', accounts } as never;
+        return { event: 'calendar_accounts', accounts: [account] } as never;
       }
       return { event: 'calendar_event_result', item: event } as never;
     },
@@ -43,7 +43,6 @@ function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = 
   const questions = createAgentQuestions({
     calendar,
     describeAccount: (accountId) => `${accountId}@one.test`,
-    invitesGuests: () => undefined,
     untilPause: async () => {},
     getMessage: async () => ({ error: 'no messages here' }),
     sending: { serializer, confirm: async () => ({ ok: false, reason: 'user_cancelled' }) },
@@ -54,7 +53,7 @@ function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = 
       return { response: answer, checkboxChecked: false };
     },
   });
-  return { asked, calendar, event, heard, questions, serializer };
+  return { account, asked, calendar, event, heard, questions, serializer };
 }
 
 test('a change of an event is shown as the event will be, with the guests that it keeps, and just that is written', async () => {
@@ -82,6 +81,20 @@ test('a change of an event is shown as the event will be, with the guests that i
 
   await questions.confirm('cal_delete_event', { account_id: 'cal', event_id: 'e' }, {});
   assert.match(asked[1]!.detail!, /\nTitle: Another meeting\n[^]*\nGuests \(1\):\n {2}• bo@two\.test\n/);
+});
+
+test('guests are promised an invitation only where the calendar sends one, also before any page has looked at it', async () => {
+  const { account, asked, event, questions } = setUp();
+  const change = { account_id: 'cal', event_id: 'e', location: 'Boat house' };
+  const leadAfter = async (more: object) => {
+    Object.assign(account, more);
+    await questions.confirm('cal_update_event', change, {});
+    return /^.*(?= \(1\):$)/m.exec(asked.pop()!.detail!)?.[0];
+  };
+  assert.equal(await leadAfter({ sends_invitations: false }), 'Guests');
+  assert.equal(await leadAfter({ sends_invitations: true }), 'Invitations go to');
+  event.organizer_email = 'cy@two.test';
+  assert.equal(await leadAfter({}), 'Guests');
 });
 
 test('nobody is asked for a change that can’t be made', async () => {

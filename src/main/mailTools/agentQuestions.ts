@@ -26,7 +26,6 @@ import type {
 export interface AgentQuestionsPorts {
   /** By which the user knows it. */
   describeAccount(accountId: AccountId): string;
-  invitesGuests(accountId: AccountId, organizer: string | null): boolean | undefined;
   getMessage: MailImapStore['getMessage'];
   calendar: Pick<MailCalendarStore, 'confirm' | 'plan'>;
   sending: Pick<Sending['forAgents'], 'confirm' | 'serializer'>;
@@ -89,7 +88,7 @@ const note = (tool: string, decision: string) =>
 export function createAgentQuestions(
   ports: AgentQuestionsPorts,
 ): Required<Pick<MailIntentPreviewUI, 'confirm' | 'confirmSend'>> {
-  const { describeAccount, invitesGuests, getMessage, calendar, sending, showBox } = ports;
+  const { describeAccount, getMessage, calendar, sending, showBox } = ports;
 
   let noes = 0;
   let restsUntil = 0;
@@ -124,11 +123,7 @@ export function createAgentQuestions(
     const plan = prompt && change && (await calendar.plan?.(change, args));
     if (plan && !plan.ok) throw new Error(`${plan.reason} — nothing was changed`);
     if (plan) {
-      const isInviting = invitesGuests(plan.accountId, plan.event.organizer_email) !== false;
-      prompt = describeAgentAction(tool, { ...args, event: plan.event }, describeAccount(plan.accountId), target, {
-        isInviting,
-        leftOut: plan.leftOut,
-      });
+      prompt = describeAgentAction(tool, { ...args, event: plan.event }, describeAccount(plan.accountId), target, plan);
     }
     if (!prompt) throw refuse('refused_unreadable_target');
 

@@ -227,7 +227,8 @@ test('nobody is asked for what can’t be done', async () => {
     ['settings_get', { account_id: 'acc:nobody@one.example' }, /no such account/],
     ['mail_compose_draft', { account_id: 'acc:nobody@one.example', body: 'Hi' }, /no such account/],
     ['mail_compose_draft', { account_id: 'platform:7', body: 'Hi' }, /Tavren cloud/],
-    ['settings_set', { account_id: ANN, out_of_office: { enabled: true } }, /no replies here/],
+    ['settings_set', { account_id: ANN, out_of_office: { enabled: true } }, /needs a text/],
+    ['settings_set', { account_id: ANN, out_of_office: { enabled: true, internal_html: 'Away' } }, /no replies here/],
   ];
   for (const [tool, args, refusal] of cases) {
     const { run, done, asked } = setUp({

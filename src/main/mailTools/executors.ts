@@ -20,10 +20,7 @@ import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions
 import type { MailKillSwitch } from './mailTool.ts';
 import { ReaderBackedMailStore } from './readerStore.ts';
 
-export interface ExecutorPorts extends Pick<
-  AgentQuestionsPorts,
-  'describeAccount' | 'invitesGuests' | 'showBox' | 'untilPause'
-> {
+export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'showBox' | 'untilPause'> {
   engine: Pick<EngineCommandPort, 'nextRequestId' | 'sendCommand'>;
   reader: Pick<MailReader, 'searchMail' | 'store'>;
   letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent' | 'wasHandedOver'>;

@@ -76,6 +76,10 @@ export async function obstacleTo(
     case 'settings_set': {
       const read = readSettingsPatch(args);
       if (!read.ok) return failed(read.error);
+      const { enabled, internal_html, external_html } = read.patch.out_of_office ?? {};
+      if (enabled && !isFilledText(internal_html) && !isFilledText(external_html)) {
+        return nothingDone(tool, 'out_of_office needs a text, or people get an empty letter');
+      }
       // A provider without one, and a sign-in that doesn't allow it, say so here already.
       const reply = read.patch.out_of_office && (await store.getReply?.({ account_id: accountId }));
       const failure = reply && failureIn(reply);

@@ -11,7 +11,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Select, TextField } from '../design/Field.tsx';
-import { claimFocus, moveFocus } from '../focus.ts';
+import { claimFocus, moveFocus, selectWords } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { WORDS_ARE_BACK } from '../unusedWords.ts';
 import {
@@ -245,6 +245,6 @@ function goToField(form: HTMLFormElement, names: FieldName[]): void {
   const selector = names.map((name) => `[name="${name}"], [data-field="${name}"] input`).join();
   const fields = form.querySelectorAll<HTMLInputElement>(selector);
   for (const field of fields) field.closest('details')?.setAttribute('open', '');
-  moveFocus(fields[0]);
-  if (fields[0] === document.activeElement && fields[0]?.type === 'password') fields[0].select();
+  if (fields[0]?.type === 'password') selectWords(fields[0]);
+  else moveFocus(fields[0]);
 }

@@ -84,7 +84,7 @@ async function open(props: Partial<CommandBarProps> = {}): Promise<void> {
     <>
       <HotKey />
       <button type="button">Before</button>
-      <CommandBar connector={disconnectedConnector} headers={headers} ctx={ctx} emptyTrashSink={sink} {...props} />
+      <CommandBar connector={disconnectedConnector()} headers={headers} ctx={ctx} emptyTrashSink={sink} {...props} />
     </>,
   );
   screen.getByText('Before').focus();
@@ -223,6 +223,8 @@ async function ask(value: CommandInterpretResponse, props: Partial<CommandBarPro
 
 test('what the assistant finds can be opened, and what it proposes is not run here', async () => {
   const preview = {
+    intent: 'signed',
+    intentExpiresAt: '2030-01-01T00:00:00Z',
     humanSummary: 'Book a table for two',
     steps: [],
     reversibility: { kind: 'irreversible' as const },

@@ -10,7 +10,7 @@ import { CommandPanel } from './CommandPanel.tsx';
 import type { MailboxSearchPort } from './mailboxSearch.ts';
 
 export interface CommandBarProps {
-  connector: TavrenConnector;
+  connector: Pick<TavrenConnector, 'commandInterpret'>;
   /** Already loaded, for results without a wait. */
   headers: readonly ThreadHeader[];
   ctx: CommandHost;

@@ -37,7 +37,7 @@ function stateOf(result: Result<CommandInterpretResponse>): InterpretState {
   }
 }
 
-export function useInterpret(connector: TavrenConnector): UseInterpret {
+export function useInterpret(connector: Pick<TavrenConnector, 'commandInterpret'>): UseInterpret {
   const [state, setState] = useState<InterpretState>(IDLE);
   const lastRequest = useRef(0);
 

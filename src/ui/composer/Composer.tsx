@@ -151,6 +151,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld || isOnItsWay;
   const drop = useFileDrop(session.addFiles);
   useEffect(() => registerDropZone(sectionRef.current), []);
+  const isInOutbox = handOver.state === 'saved';
+  useEffect(() => (isInOutbox ? sending.followOutbox() : undefined), [isInOutbox, sending]);
 
   // Its own send is told in the letter; a folded letter asks nothing.
   const isUnfolded = useSyncExternalStore(desk.subscribe, () => desk.snapshot().unfolded === letter);

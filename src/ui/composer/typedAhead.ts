@@ -102,6 +102,10 @@ export function createTypedAhead() {
     },
     /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
     interrupt: (): void => end('refused', PAUSE_MS),
+    /** The user is led elsewhere from outside of this page. Whoever is writing goes on to the end of the sentence. */
+    interruptWriting(): void {
+      if (document.activeElement?.closest(FIELD)) end('refused', PAUSE_MS);
+    },
     /** The letter is open, and gets the cursor next. */
     arrive(): void {
       isThere = true;

@@ -50,6 +50,12 @@ export function FieldNote({ id, hint, error }: { id: string } & Omit<FieldText, 
   ) : null;
 }
 
+/**
+ * A `ref` for a field whose text most people replace. It is marked once: who comes back to the field, as from another
+ * window, goes on with what they were typing.
+ */
+export const markText = (field: HTMLInputElement | null): void => field?.select();
+
 export type TextFieldProps = FieldText & Omit<ComponentPropsWithRef<'input'>, 'id'>;
 
 export function TextField({ label, hint, error, className, ...input }: TextFieldProps) {

@@ -80,7 +80,7 @@ export function MailCommandBar({ go }: { go: Navigation }) {
   return (
     <CommandBar
       {...ports}
-      connector={disconnectedConnector}
+      connector={disconnectedConnector()}
       headers={ofCloud.length > 0 ? ofCloud : loaded}
       ctx={ctx}
       {...(account && { accountId, accountLabel: account.displayName })}

@@ -244,4 +244,10 @@ test('a click on a notification leads to its conversation, out of another place 
   await waitFor(() => assert.equal(state.snapshot().open?.threadId, 'fresh'));
   assert.equal(state.snapshot().accountFilter, 'ada');
   assert.ok(document.querySelector('.mail'), 'the mail is not shown');
+
+  screen.getByLabelText('Search mail in this view').focus();
+  clickBanner('next', 'ada');
+  await waitFor(() => assert.equal(state.snapshot().open?.threadId, 'next'));
+  act(() => void fireEvent.keyDown(document.activeElement!, { key: 'u' }));
+  assert.ok(state.snapshot().open, 'the end of a sentence acts on the mail');
 });

@@ -7,6 +7,7 @@ import type { UseAccounts } from '../accountsHub/accountsHub.ts';
 import { pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { getBridge } from '../bridge/bridge.ts';
 import { navBus, type NavBusEvent } from '../commandBar/navBus.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { asStep, moveFocus } from '../focus.ts';
 import { openFound } from '../mailbox/ClassicView.tsx';
 import { focusList } from '../mailbox/ListPane.tsx';
@@ -67,6 +68,7 @@ export function useNavigation(hub: UseAccounts, firstRun: FirstRun) {
 
   const openNotified = useEffectEvent(({ thread_id: threadId, account_id: accountId }: MailNavigatePayload) => {
     if (accountId !== activeAccountId) hub.setActiveAccount(accountId);
+    typedAhead.interruptWriting();
     outboxPlace.close();
     openConversation({ accountId, threadId });
   });

@@ -6,7 +6,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { PasswordField, TextField } from '../design/Field.tsx';
-import { claimFocus, leaveFocus } from '../focus.ts';
+import { claimFocus, leaveFocus, selectWords } from '../focus.ts';
 import { LinkCode } from './LinkCode.tsx';
 import { RememberMeField } from './RememberMeField.tsx';
 import { tavrenSignInErrorCopy } from './signInErrors.ts';
@@ -41,9 +41,9 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || !isComplete) return;
-    const focus = claimFocus();
+    const { fulfil } = claimFocus();
     const { ok } = await session.login(email.trim(), password, isRemembered);
-    if (!ok && focus.holds()) passwordRef.current?.select();
+    if (!ok) fulfil(() => selectWords(passwordRef.current));
   };
 
   if (link) return <LinkCode link={link} onCancel={cancel} />;

@@ -1,10 +1,15 @@
 /** Asks for the address of a link, above the text that it belongs to. */
 import { useId, useState, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
-import { FieldNote } from '../../design/Field.tsx';
+import { FieldNote, markText } from '../../design/Field.tsx';
 import type { LinkPlace } from './links.ts';
 import { moveFocus } from '../../focus.ts';
 import { readLinkValue } from './linkValue.ts';
+
+function begin(field: HTMLInputElement | null): void {
+  markText(field);
+  moveFocus(field);
+}
 
 export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): void }) {
   const [value, setValue] = useState(place.href);
@@ -42,9 +47,8 @@ export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): voi
         placeholder="https://example.com or name@example.com"
         dir="ltr"
         spellCheck={false}
-        ref={moveFocus}
+        ref={begin}
         value={value}
-        onFocus={(event) => event.target.select()}
         onChange={(event) => {
           setValue(event.target.value);
           setFault('');

@@ -1,7 +1,7 @@
 /** Searches the open conversation. */
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../design/Button.tsx';
-import { leaveFocus, moveFocus } from '../../focus.ts';
+import { leaveFocus, selectWords } from '../../focus.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { bringIntoView, clearHighlights, findInConversation, highlightMatches } from './findInMessage.ts';
 
@@ -20,8 +20,7 @@ export function FindBar({ conversation, request, onClose }: FindBarProps) {
 
   useFocusReturned();
   useEffect(() => {
-    moveFocus(inputRef.current);
-    inputRef.current?.select();
+    selectWords(inputRef.current);
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each request asks for the same anew
   }, [request]);
   useEffect(() => {

@@ -4,7 +4,7 @@ import { shownFailure } from '../../shownFailure.ts';
 import { AccountAvatar } from '../../accountsHub/AccountAvatar.tsx';
 import { Button } from '../../design/Button.tsx';
 import type { AccountSwitcherProps } from './AccountSwitcher.tsx';
-import { claimFocus, moveFocus } from '../../focus.ts';
+import { claimFocus, moveFocus, selectWords } from '../../focus.ts';
 
 export interface AccountLabelEditorProps extends Pick<AccountSwitcherProps, 'onRename'> {
   account: AccountSwitcherProps['accounts'][number];
@@ -18,7 +18,7 @@ export function AccountLabelEditor({ account, onRename, onEnd }: AccountLabelEdi
   const [fault, setFault] = useState<string>();
   const inputRef = useRef<HTMLInputElement>(null);
   const hintId = useId();
-  useEffect(() => inputRef.current?.select(), []);
+  useEffect(() => selectWords(inputRef.current), []);
 
   const save = async () => {
     if (isSaving) return;

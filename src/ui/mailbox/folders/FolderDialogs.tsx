@@ -5,7 +5,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import { Banner } from '../../design/Banner.tsx';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
-import { TextField } from '../../design/Field.tsx';
+import { markText, TextField } from '../../design/Field.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { nameFault, refusalText, type FolderNoun } from './folderFaults.ts';
@@ -95,13 +95,13 @@ function NameFolder(props: FolderDialogProps) {
     >
       <form id={formId} className="tavren-dialog-form" onSubmit={save}>
         <TextField
+          ref={markText}
           label="Name"
           hint={parent && `Inside “${parent.label}”`}
           error={fault}
           value={name}
           autoComplete="off"
           spellCheck={false}
-          onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
       </form>

@@ -1,5 +1,5 @@
 /** Whether other programs on this computer may reach the mail, with what token, and what they did with it. */
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AgentAccessLiveStatus, AgentAuditLogResult } from '../../../../bridge/agentAccess.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Banner } from '../../design/Banner.tsx';
@@ -8,7 +8,7 @@ import { Switch } from '../../design/Choice.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { TextField } from '../../design/Field.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
-import { leaveFocus } from '../../focus.ts';
+import { claimFocus, leaveFocus, selectWords } from '../../focus.ts';
 import { settingsStore, useSettings } from '../../settingsStore.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import { SettingGroup } from '../SettingRow.tsx';
@@ -24,6 +24,7 @@ export function AgentAccessPanel() {
   const { work, fault } = useSyncExternalStore(access.subscribe, access.snapshot);
   const status = useSyncExternalStore(access.status.subscribe, access.status.snapshot);
   const { enabled, port } = settings.agentAccess;
+  useEffect(() => access.attend(), [access]);
   return (
     <>
       <Switch
@@ -61,8 +62,11 @@ function obstacle(isOn: boolean, status: AgentAccessLiveStatus | null | undefine
   if (isOn && hasEnded(status)) {
     return `The token ended on ${dayText.format(status.tokenExpiresAt!)}, so agents are turned away. They need a new one.`;
   }
-  if (status.encryptionAvailable) return null;
-  return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  if (!status.encryptionAvailable) {
+    return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  }
+  if (!isOn || status.tokenExpiresAt !== null) return null;
+  return 'The token can’t be read any more, so agents are turned away. They need a new one.';
 }
 
 const hasEnded = ({ tokenExpiresAt }: AgentAccessLiveStatus) => tokenExpiresAt !== null && tokenExpiresAt <= Date.now();
@@ -80,6 +84,9 @@ function PortField({ access, port, status }: PartProps & { port: number }) {
     // What was typed meanwhile stays.
     setDraft((now) => (now === draft ? undefined : now));
   };
+  const leave = useEffectEvent(() => void commit());
+  // A field that goes away loses the focus without a word.
+  useEffect(() => () => leave(), []);
   return (
     <TextField
       label="Port"
@@ -116,12 +123,13 @@ function Token({ access, status }: PartProps) {
   const [copyFault, setCopyFault] = useState<string | null>(null);
   const fieldRef = useRef<HTMLInputElement>(null);
   const copy = async () => {
+    const { fulfil } = claimFocus();
     setCopyFault(null);
     try {
       await navigator.clipboard.writeText(token!);
       setCopied(token);
     } catch (error) {
-      fieldRef.current?.select();
+      fulfil(() => selectWords(fieldRef.current));
       setCopyFault(`The token could not be copied: ${shownFailure(error, 'no reason was given')}`);
     }
   };
