@@ -1,5 +1,5 @@
 /** Text and choice fields: a label above, a hint below, and in the hint's place the error once there is one. */
-import { useEffect, useId, useState, type ComponentPropsWithRef, type ReactNode } from 'react';
+import { useEffect, useId, useRef, useState, type ComponentPropsWithRef, type FocusEvent, type ReactNode } from 'react';
 import { IconButton } from './Button.tsx';
 import { useLastPress } from './lastPress.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
@@ -51,10 +51,16 @@ export function FieldNote({ id, hint, error }: { id: string } & Omit<FieldText, 
 }
 
 /**
- * A `ref` for a field whose text most people replace. It is marked once: who comes back to the field, as from another
- * window, goes on with what they were typing.
+ * `onFocus` for a field whose words most people replace: they are marked once. Who comes back to it, as from another window,
+ * goes on with what they were typing.
  */
-export const markText = (field: HTMLInputElement | null): void => field?.select();
+export function useMarkedOnce() {
+  const isMarked = useRef(false);
+  return ({ target }: FocusEvent<HTMLInputElement>): void => {
+    if (!isMarked.current) target.select();
+    isMarked.current = true;
+  };
+}
 
 export type TextFieldProps = FieldText & Omit<ComponentPropsWithRef<'input'>, 'id'>;
 
