@@ -39,8 +39,6 @@ export interface EventDeskState {
   deleting: DisplayEvent | null;
   /** Whose change is on its way. There is one at a time. */
   busy: DeskPlace | null;
-  /** Whose writes are being switched on or off. */
-  switching: ReadonlySet<AccountId>;
   fault: { place: DeskPlace; text: string } | null;
   /** Its details are about to open by themselves. */
   justSaved: DisplayEvent | null;
@@ -77,7 +75,6 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     composer: null,
     deleting: null,
     busy: null,
-    switching: new Set(),
     fault: null,
     justSaved: null,
   });
@@ -345,11 +342,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const wired = bridge();
       const account = accountOf(accountId);
       if (!wired) return fail('access', NOT_WIRED);
-      if (!account || snapshot().switching.has(accountId)) return;
+      if (!account) return;
       if (writeEnabled && account.readOnlyProvider) {
         return fail('access', 'This calendar provider is read-only (e.g. Proton).');
       }
-      change({ switching: new Set(snapshot().switching).add(accountId), fault: null });
+      change({ fault: null });
       try {
         const answer = await wired.setWriteEnabled({ accountId, writeEnabled });
         if (answer.ok) calendar.putAccount({ ...(accountOf(accountId) ?? account), writeEnabled });
@@ -357,9 +354,6 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       } catch {
         fail('access', 'Could not update write permission.');
       }
-      const switching = new Set(snapshot().switching);
-      switching.delete(accountId);
-      change({ switching });
     },
   };
 }

@@ -1,20 +1,16 @@
 /** Asks for the address of a link, above the text that it belongs to. */
 import { useId, useState, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
-import { FieldNote, markText } from '../../design/Field.tsx';
+import { FieldNote, useMarkedOnce } from '../../design/Field.tsx';
 import type { LinkPlace } from './links.ts';
 import { moveFocus } from '../../focus.ts';
 import { readLinkValue } from './linkValue.ts';
-
-function begin(field: HTMLInputElement | null): void {
-  markText(field);
-  moveFocus(field);
-}
 
 export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): void }) {
   const [value, setValue] = useState(place.href);
   const [fault, setFault] = useState('');
   const noteId = useId();
+  const mark = useMarkedOnce();
 
   const cancel = () => {
     onClose();
@@ -47,7 +43,8 @@ export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): voi
         placeholder="https://example.com or name@example.com"
         dir="ltr"
         spellCheck={false}
-        ref={begin}
+        ref={moveFocus}
+        onFocus={mark}
         value={value}
         onChange={(event) => {
           setValue(event.target.value);
