@@ -279,7 +279,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       return inTurn('composer', 'Could not save the event.', async () => {
         const { composer } = snapshot();
         if (!composer) return;
-        const { fulfil } = claimFocus();
+        const { holds, fulfil } = claimFocus();
         const isStillThere = stayIn(() => snapshot().composer);
         const isEdit = composer.mode === 'edit';
         const write: CalendarWrite = isEdit
@@ -297,7 +297,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
         if (answer?.ok) {
           lastAccountId = accountId;
           const { event: record } = answer;
-          if (isStillThere()) return fulfil(() => showSaved(record, accountId));
+          if (isStillThere()) {
+            // The composer goes from under the hands of whoever types on.
+            if (!holds()) typedAhead.interrupt();
+            return fulfil(() => showSaved(record, accountId));
+          }
           take(record, accountId);
           toasts.success(`“${event.subject}” is saved.`);
         } else if (isEdit && answer?.reason === CALENDAR_REFUSALS.changed) await layOverNewest(composer);
