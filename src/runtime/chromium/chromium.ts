@@ -321,7 +321,12 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     (unlocking ??= (async () => {
       mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
       const opening = openKeychain({ platform, env, service: appName, keyFile: options.keyFile });
-      await takeKeychain(opening, (opened) => (keychain = opened));
+      let isLate = false;
+      await takeKeychain(opening, (opened) => {
+        keychain = opened;
+        if (isLate && opened.isEncryptionAvailable()) events.emit('unlocked');
+      });
+      isLate = true;
     })());
   async function unlockAgain(): Promise<void> {
     const before = unlocking;

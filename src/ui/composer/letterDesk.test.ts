@@ -553,3 +553,13 @@ test('a letter that lies on this computer alone can always be found again, behin
     await pass(200);
   }
 });
+
+test('a letter whose own window is gone is no longer said to be there', () => {
+  desk.open(mailto('First'));
+  const letter = open();
+  desk.moveOut(letter);
+  const isElsewhere = () => desk.snapshot().elsewhere.has(letter);
+  assert.equal(isElsewhere(), true);
+  desk.hear({ kind: 'moved_back', draftId: letter.session.snapshot().draft.draftId });
+  assert.deepEqual([isElsewhere(), desk.snapshot().letters], [false, [letter]]);
+});

@@ -96,6 +96,15 @@ test('shows a token once, then only the new one, and none after it is off', asyn
   ]);
 });
 
+test('who turns it off while a new token is made has it off', async () => {
+  await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) } });
+  await act(async () => {
+    fireEvent.click(button('Regenerate token'));
+    fireEvent.click(control());
+  });
+  assert.deepEqual([control().checked, settingsStore.snapshot().settings.agentAccess.enabled], [false, false]);
+});
+
 test('an answer without a token leaves no old one in sight', async () => {
   await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) }, token: '' });
   await click(button('Regenerate token'));
@@ -146,6 +155,10 @@ test('a port is taken as it may be, once, and keeps no click on the switch waiti
     fireEvent.click(control());
   });
   assert.deepEqual(asked.at(-1), { enabled: true, port: 1024, tokenRef: refOf(1) });
+  // Escape closes the settings from within the field.
+  fireEvent.change(portField(), { target: { value: '2048' } });
+  await act(async () => cleanup());
+  assert.deepEqual(asked.at(-1), { enabled: true, port: 2048, tokenRef: refOf(1) });
 });
 
 const request: AgentAuditEntry = {
