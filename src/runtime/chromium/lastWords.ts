@@ -56,7 +56,7 @@ export function lastWords(
 /** Why a start came to nothing, for whoever can do something about it. */
 export function refusedStart(reason: unknown, appName: string, folder: string): string {
   if (reason instanceof CannotShowWindowsError) return reason.message;
-  const { code = '', message = String(reason) } = reason as NodeJS.ErrnoException;
+  const { code = '', message } = reason as NodeJS.ErrnoException;
   if (['EACCES', 'EPERM', 'EROFS'].includes(code)) {
     return `${appName} can’t start, because you may not write in its folder ${folder}. Perhaps it belongs to another user since a start with “sudo”: please make it yours, then start again.`;
   }
