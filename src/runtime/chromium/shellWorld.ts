@@ -50,6 +50,8 @@ export interface Shell {
    * may be the first of a double click, whose second was meant for what is gone.
    */
   cover(isCovered: boolean, clicked?: ScreenPlace): void;
+  /** A key that somebody pressed elsewhere who meant the field in which they were writing. It does nothing without one. */
+  write(key: string): void;
   selectWord(): void;
   copy(text: string): boolean;
 }
@@ -309,6 +311,11 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
       if (isCovered) document.documentElement.append(shield);
       else if (clicked) lifting = setTimeout(() => shield.remove(), SECOND_CLICK_MS);
       else shield.remove();
+    },
+    write(key) {
+      if (key === 'Backspace') document.execCommand('delete');
+      else if (key !== 'Enter') document.execCommand('insertText', false, key);
+      else if (!(document.activeElement instanceof HTMLInputElement)) document.execCommand('insertParagraph');
     },
     selectWord() {
       const selection = window.getSelection();
