@@ -70,6 +70,8 @@ export type DraftNews =
   | { kind: 'held'; draftId: string; isHeld: boolean }
   /** Its writer has closed it in the window that it was moved to: all of it lies in its mailbox. */
   | { kind: 'put_away'; draftId: string }
+  /** The window that it was moved to is gone. */
+  | { kind: 'moved_back'; draftId: string }
   /** The user was asked about a held letter as its window was to close. */
   | { kind: 'decided'; draftId: string; how: 'send' | 'undo' }
   /** Nobody may save or send it any more. */

@@ -388,6 +388,8 @@ test('folders are made, renamed and deleted, and their mail is in the Trash then
   await choose('Rename…');
   await name('Ships');
   const renamed = await sidebarRow('Ships', 'Private');
+  // In the place of the one before.
+  await application.untilFocusOn('Projects');
   await put({ subject: 'Hull', mailbox: 'Private', folder: 'Ships' });
 
   await application.evaluate(`document.querySelector(${quoted(renamed)}).focus()`);

@@ -1,5 +1,5 @@
 /** The licence texts of all that a package of the program contains: each wants to go where the code goes. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { globSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Plugin } from 'esbuild';
 
@@ -28,6 +28,13 @@ export function notePackages(folders: Set<string>): Plugin {
   };
 }
 
+/** What a native package was compiled from tells whose it is in its own comments alone. */
+function notesInSources(folder: string): string[] {
+  const sources = globSync('deps/**/*.c', { cwd: folder }).map((path) => readFileSync(join(folder, path), 'utf8'));
+  const comments = sources.flatMap((source) => source.match(/\/\*[^]*?\*\//g) ?? []);
+  return [...new Set(comments.filter((comment) => /copyright.*\d{4}/i.test(comment)))];
+}
+
 /** Throws for a package whose terms nobody can read: somebody has to look them up. */
 export function licenceTexts(folders: Iterable<string>): string {
   const texts = [...folders].map((folder) => {
@@ -37,13 +44,19 @@ export function licenceTexts(folders: Iterable<string>): string {
     const files = readdirSync(folder, { withFileTypes: true }).filter((one) => one.isFile() && TEXTS.test(one.name));
     const own = files.map((file) => readFileSync(join(folder, file.name), 'utf8').trim());
     const usual = USUAL_TERMS[license ?? ''];
-    const holder = typeof author === 'string' ? author : author?.name;
+    const holder = HOLDERS[name] ?? (typeof author === 'string' ? author : author?.name);
     if (own.length === 0 && usual) own.push(`Copyright ${holder ?? `the authors of ${name}`}\n\n${usual}`);
     if (own.length === 0) throw new Error(`${name} comes without the text of its licence (${license})`);
-    return `${name} ${version}\n${'='.repeat(60)}\n\n${own.join('\n\n')}\n`;
+    return `${name} ${version}\n${'='.repeat(60)}\n\n${[...own, ...notesInSources(folder)].join('\n\n')}\n`;
   });
   return texts.sort().join('\n\n');
 }
+
+/** Where the author that a package names isn't whose it is. */
+const HOLDERS: Record<string, string | undefined> = {
+  'onnxruntime-common': 'Microsoft Corporation',
+  'onnxruntime-node': 'Microsoft Corporation',
+};
 
 /** For packages that name their licence and leave out its text. */
 const USUAL_TERMS: Record<string, string | undefined> = {

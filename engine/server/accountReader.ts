@@ -71,7 +71,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
     const onStored = createProgress(count, (progress) => report({ state: 'syncing', progress }));
 
     let firstFetchMs = 0;
-    let skipped = 0;
+    const skipped: string[] = [];
     let stumbles = 0;
     for (let folder = changed.shift(); folder; folder = changed.shift()) {
       try {
@@ -90,15 +90,18 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
           changed.unshift(folder);
         } else if (watcher().usable && ['refused', 'not_found', 'busy', 'full'].includes(kind)) {
           // One folder that the server does not open says nothing about the others.
-          skipped++;
+          skipped.push(folder.path);
         } else {
           throw error;
         }
       }
     }
     await readQuota(watcher());
-    report(skipped === 0 ? { state: 'idle' } : { state: 'idle', message: `${skipped} folders could not be read` });
-    return { isWhole: skipped === 0, firstFetchMs };
+    // One that was deleted or renamed meanwhile lacks nothing.
+    const present = skipped.length > 0 ? await discoverFolders(watcher()) : undefined;
+    const unread = skipped.filter((path) => present?.has(path)).length;
+    report(unread === 0 ? { state: 'idle' } : { state: 'idle', message: `${unread} folders could not be read` });
+    return { isWhole: unread === 0, firstFetchMs };
   }
 
   /** Answers how long the mail of a folder took that was here for the first time. */

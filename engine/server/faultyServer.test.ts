@@ -114,6 +114,20 @@ describe.concurrent('an account whose server', () => {
     await liar.close();
   });
 
+  test('has a folder deleted while its mail is fetched is not said to keep one back', async () => {
+    let isDeleted = false;
+    const liar = await startLiar((line) => {
+      isDeleted ||= / NO .*Ghost/.test(line);
+      return !isDeleted && /^\* LIST .* INBOX\r/.test(line) ? `${line}${line.replace('INBOX', 'Ghost')}` : line;
+    });
+    const engine = startEngineParts(openNewStore(server.folder));
+    await engine.add({ ...config, imap: { ...config.imap, port: liar.port } });
+    await until('all is here', () => lastState(engine)?.state === 'idle');
+    assert.deepEqual([isDeleted, lastState(engine)], [true, { state: 'idle' }]);
+    await engine.stop();
+    await liar.close();
+  });
+
   test('never ends a list takes neither the engine nor the other accounts along', async () => {
     const endless = '* LIST () "/" "again and again"\r\n'.repeat(2_000_000);
     const liar = await startLiar((line) => (/OK List completed/.test(line) ? endless : line));

@@ -15,13 +15,37 @@ const keychain: Keychain = {
   decryptString: (bytes) => Buffer.from(bytes).toString(),
 };
 
-const engineIn = (userData: string) =>
+const engineIn = (userData: string, ownKeychain = keychain) =>
   createMailEngine({
-    desktop: { ...createFakeDesktop({ userData }).desktop, keychain },
+    desktop: { ...createFakeDesktop({ userData }).desktop, keychain: ownKeychain },
     developmentRoot: userData,
     replayAccounts() {},
     onStoreReplaced() {},
   });
+
+function installEngine(userData: string, program: string): void {
+  const programs = join(userData, 'engine', 'target', 'release');
+  mkdirSync(programs, { recursive: true });
+  writeFileSync(join(programs, 'tavren-mail-engined'), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+}
+
+test('the engine that a locked keychain kept from its key starts as soon as that opens, and no other is disturbed', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'mail-engine-'));
+  installEngine(userData, 'exec sleep 60');
+  let isOpen = false;
+  const { supervisor, start, startUnlocked, stop } = engineIn(userData, {
+    ...keychain,
+    isEncryptionAvailable: () => isOpen,
+  });
+  start();
+  assert.equal(supervisor.status().phase, 'failed');
+  isOpen = true;
+  startUnlocked();
+  const { phase, pid } = supervisor.status();
+  startUnlocked();
+  assert.deepEqual([phase, supervisor.status().pid], ['running', pid]);
+  await stop();
+});
 
 test('a lost key is not made anew while vectors of mail are encrypted with it', () => {
   const userData = mkdtempSync(join(tmpdir(), 'mail-engine-'));
@@ -31,9 +55,7 @@ test('a lost key is not made anew while vectors of mail are encrypted with it', 
 
 test('what an erase has saved outlives a second one whose engine does not run, until it is taken up', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'mail-engine-'));
-  const programs = join(userData, 'engine', 'target', 'release');
-  mkdirSync(programs, { recursive: true });
-  writeFileSync(join(programs, 'tavren-mail-engined'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  installEngine(userData, 'exit 1');
   const { storeKey, storePath, writeSurvivors } = engineIn(userData);
   assert.ok(storeKey.load().ok);
   const saved = `${storePath}.survivors`;

@@ -12,7 +12,7 @@ import { STAGED_FILES_FOLDER } from './drafts/stagedFiles.ts';
 import { EMBEDDINGS_FILE } from './embedding/vectorFile.ts';
 import { spawnEngine } from './engine/childProcess.ts';
 import type { Channels } from './channels/channels.ts';
-import { registerEngineRestartChannel, registerOfflineOpsIpc } from './engine/channels.ts';
+import { registerEngineRestartChannel, registerOfflineOpsIpc, startAnew } from './engine/channels.ts';
 import { resolveEngineBinary } from './engine/engineBinary.ts';
 import { buildOfflineOpsEnginePort } from './engine/offlineOps.ts';
 import { StoreKeyCustodian } from './engine/storeKey.ts';
@@ -82,6 +82,10 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
     storePath,
     storeKey,
     start: () => supervisor.start(),
+    /** The keychain is there after all. */
+    startUnlocked(): void {
+      if (supervisor.status().phase === 'failed') startAnew(supervisor);
+    },
     registerChannels(channels: Channels): void {
       registerEngineRestartChannel(channels, supervisor, desktop.unlockAgain);
       const port = buildOfflineOpsEnginePort({

@@ -154,6 +154,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'new mail for the search by meaning', run: () => app.semanticSearch.followSynchronisations() },
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
     { name: 'agent access', run: app.startAgentAccess },
+    { name: 'a keychain that opens late', run: app.followKeychain },
     { name: 'control plane hooks' },
   ];
   const start: Step[] = [
@@ -576,6 +577,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     mayClose,
     findDraft: drafts.kept.find,
     hasAccount: (accountId) => accounts.isWritable(accountId) || cloudAccounts.isOwned(accountId),
+    onClosed: (draftId) => letters.tell({ kind: 'moved_back', draftId }),
     publishTo: enginePushes.publishToComposer,
   });
 
@@ -607,6 +609,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     appVersion: version,
     log: logAgentAccess,
   });
+
+  const syncAgentAccess = () =>
+    void agentAccess.syncFromSettings().catch((error: unknown) => {
+      console.error('[tavren-mail][agent-access] not started', error);
+    });
 
   const networkWatch = createNetworkWatch({
     fingerprint: readNetworkFingerprint,
@@ -737,6 +744,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
     /** macOS keeps the application running without a window. */
     reopenOnReturn: () => void desktop.on('activate', mainWindow.show),
+    /** Whatever needs the keychain has begun without it. */
+    followKeychain(): void {
+      desktop.on('unlocked', () => {
+        engine.startUnlocked();
+        cloud.runtime.wake();
+        syncAgentAccess();
+      });
+    },
 
     guardPages(): void {
       installIpcSenderGuard(
@@ -808,9 +823,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerSignInIpc: () => cloud.registerChannels(channels),
     startAgentAccess(): void {
       registerAgentAccessChannels(channels, agentAccess);
-      agentAccess.syncFromSettings().catch((error: unknown) => {
-        console.error('[tavren-mail][agent-access] not started', error);
-      });
+      syncAgentAccess();
     },
     logLocalRuleErrors: () => void attachLocalRuleErrorLog(engine.supervisor, warn),
 

@@ -409,6 +409,8 @@ export interface DesktopEvents {
   blur: [];
   suspend: [];
   resume: [];
+  /** The keychain is there after all, though nobody waited for it any more. */
+  unlocked: [];
 }
 
 export interface Desktop {

@@ -53,10 +53,25 @@ export function followSteps(page: Document): () => void {
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
+  page.addEventListener('mousedown', keepWriting);
   return () => {
     for (const type of types) page.removeEventListener(type, take, true);
+    page.removeEventListener('mousedown', keepWriting);
     isFollowing = false;
   };
+}
+
+const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+
+/**
+ * Buttons in a place with `data-in-passing`, such as a notice, leave the keyboard to whoever is writing. Within one dialog a
+ * click leaves the field, which may take over what was typed only then.
+ */
+function keepWriting(event: MouseEvent): void {
+  const place = event.target instanceof Element && event.target.closest('button')?.closest('[data-in-passing]');
+  const { activeElement } = document;
+  if (!place || !activeElement?.matches(FIELD)) return;
+  if (!place.closest('[role="dialog"], [role="alertdialog"]')?.contains(activeElement)) event.preventDefault();
 }
 
 /** Until this task ends. */

@@ -163,12 +163,14 @@ test('a source that fails takes no row of another with it and is never read as e
 test('a list tells that mailboxes are missing because they cannot be decrypted', async () => {
   const { store, cipher } = createFakeStore(accountOf('ada'));
   const standalone = new StandaloneAccountStore(new MemoryStore());
-  const { list } = createAccountInventory({ store, standalone, signIns: store });
+  // A cloud that is away has nothing to say about them.
+  const platform = { listResult: () => Promise.reject(new Error('offline')), known: () => [] };
+  const { list } = createAccountInventory({ store, standalone, signIns: store, platform });
   const { key } = cipher;
   cipher.key = 'another';
-  assert.deepEqual(await list(), { accounts: [], signIns: 'lost' });
+  assert.deepEqual(await list(), { accounts: [], platformRead: 'failed', signIns: 'lost' });
   cipher.isAvailable = false;
-  assert.deepEqual(await list(), { accounts: [], signIns: 'locked' });
+  assert.deepEqual(await list(), { accounts: [], platformRead: 'failed', signIns: 'locked' });
   standalone.put({ accountId: 'acc:gil', email: 'gil@work.example', displayName: null, provider: 'google' });
   assert.equal((await list()).accounts.length, 1);
   Object.assign(cipher, { key, isAvailable: true });

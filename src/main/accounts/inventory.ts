@@ -243,7 +243,8 @@ export function createAccountInventory(ports: AccountInventoryPorts): AccountInv
         { source: 'platform', rows: fromPlatform.filter((row) => !isExcluded(row)) },
       ]).map(syncTimes.stamp);
       lastListedIds = accounts.map((row) => row.account_id);
-      if (accounts.length === 0 && failure) throw failure;
+      // Sign-ins that can't be read have a way on, which doesn't wait for the cloud.
+      if (accounts.length === 0 && failure && !unreadable) throw failure;
       return { accounts, ...answer };
     },
 

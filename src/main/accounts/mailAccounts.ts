@@ -63,7 +63,15 @@ export interface MailAccountsPorts {
   providerConnector?: ProviderConnector;
   cloudAccounts?: Pick<
     CloudAccounts,
-    'exclusions' | 'forget' | 'isOwned' | 'isServedHere' | 'isWished' | 'maySend' | 'refresh' | 'source'
+    | 'exclusions'
+    | 'forget'
+    | 'isOwned'
+    | 'isServedHere'
+    | 'isSignInMissing'
+    | 'isWished'
+    | 'maySend'
+    | 'refresh'
+    | 'source'
   >;
   /** Ends what the user had allowed the cloud at the provider. */
   revokeCloudAccess?: MoveOntoDevicePorts['cloud']['revoke'];
@@ -302,6 +310,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     tellOfUnfinishedImports: unfinishedImports.tell,
     storedSignIns(): StoredSignIns {
       if (signInFiles.unreadable()) return 'unreadable';
+      if (cloudAccounts?.isSignInMissing()) return 'signed_out';
       return inventory.knownIds().size > 0 ? 'readable' : 'none';
     },
     prefs,

@@ -165,6 +165,9 @@ test('a start without the cloud has the mailboxes whose mail is here, and a toke
   next.sign(null, false);
   assert.deepEqual(await next.told(), QUIET);
   assert.equal(next.accounts.source.known().length, 2);
+  assert.equal(next.accounts.isSignInMissing(), false);
+  next.sign(null);
+  assert.equal(next.accounts.isSignInMissing(), true);
 });
 
 test('whoever lists the mailboxes gets what is known, and what has changed in the cloud as news', async () => {

@@ -377,6 +377,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       const entry = railMap.get(accountId);
       return entry?.rail === 'engine' && entry.isRead === true && isRailOn() && rowOf(accountId) !== undefined;
     },
+    /** Whether mail comes here only once the user has signed in to Tavren. */
+    isSignInMissing: (): boolean => session.isSignedOut() && shown().length > 0,
     /** Whether the cloud said that it sends for the mailbox. */
     maySend: (accountId: AccountId): boolean =>
       (rowOf(accountId)?.capabilities as Record<string, unknown> | undefined)?.['send'] === true,

@@ -15,18 +15,23 @@ export function registerOfflineOpsIpc(channels: Channels, { port }: OfflineOpsIp
   channels.handle(IPC.offlineOpsDismiss, (_event, accountId, opId) => dismissOfflineOp(port, accountId, opId));
 }
 
+/** Also where it had given up. */
+export function startAnew(supervisor: Pick<EngineSupervisor, 'stop' | 'reset' | 'start'>): void {
+  // Its files are being deleted, and then it starts by itself.
+  if (eraseSendBarrierHeld()) return;
+  supervisor.stop();
+  supervisor.reset();
+  supervisor.start();
+}
+
 export function registerEngineRestartChannel(
   channels: Channels,
-  supervisor: Pick<EngineSupervisor, 'stop' | 'reset' | 'start'>,
+  supervisor: Parameters<typeof startAnew>[0],
   unlockAgain: () => Promise<void>,
 ): void {
   channels.handle(IPC.engineRestart, async () => {
     await unlockAgain();
-    // Its files are being deleted, and then it starts by itself.
-    if (eraseSendBarrierHeld()) return;
-    supervisor.stop();
-    supervisor.reset();
-    supervisor.start();
+    startAnew(supervisor);
   });
 }
 

@@ -21,6 +21,8 @@ const KINDS: [kind: keyof Losses, one: string, several: string][] = [
 const CONNECTED = 'Your mailboxes stay connected, and their mail downloads again.';
 const DISCONNECTED =
   'The stored sign-ins can’t be read now, so you may have to connect the mailboxes anew before their mail downloads again, and added calendars too.';
+const SIGNED_OUT =
+  'Your mailboxes stay connected, and their mail downloads again: that of mailboxes linked in Tavren once you have signed in there.';
 const NONE = 'No mailbox is connected: mail downloads again once you connect one.';
 const STAYS = 'Their settings and the contacts that you entered stay too.';
 const LOCKED = [
@@ -28,10 +30,15 @@ const LOCKED = [
   'Nor will Tavren Mail know any more which drafts may have been sent already: look into Sent before you send one.',
 ];
 
-/** Of all mailboxes; `none` where no mailbox is connected. */
-export type StoredSignIns = 'readable' | 'unreadable' | 'none';
+/** Of all mailboxes; `none` where no mailbox is connected, `signed_out` where mail came through the Tavren cloud. */
+export type StoredSignIns = 'readable' | 'unreadable' | 'signed_out' | 'none';
 
-const MAILBOXES: Record<StoredSignIns, string> = { readable: CONNECTED, unreadable: DISCONNECTED, none: NONE };
+const MAILBOXES: Record<StoredSignIns, string> = {
+  readable: CONNECTED,
+  unreadable: DISCONNECTED,
+  signed_out: SIGNED_OUT,
+  none: NONE,
+};
 
 /** `isLocked`: what the engine keeps can be neither counted nor saved. */
 export function eraseQuestion(losses: Losses, isLocked: boolean, signIns: StoredSignIns): MessageBoxOptions {

@@ -47,6 +47,7 @@ function setUp(ports: Partial<ComposerWindowPorts> = {}, load = async () => {}) 
     theme: () => 'dark',
     findDraft: async (draftId) => (draftId === 'd-1' ? draftOf(draftId) : null),
     hasAccount: () => true,
+    onClosed: () => {},
     publishTo: () => () => {},
     ...ports,
   });

@@ -29,6 +29,7 @@ export interface ComposerWindowPorts extends AppPagePorts {
   theme(): 'dark' | 'light';
   findDraft(draftId: string): Promise<ComposerDraftSnapshot | null>;
   hasAccount(accountId: AccountId): boolean;
+  onClosed(draftId: string): void;
   /** Brings the engine's events to the window for as long as it lives. */
   publishTo(window: AppWindow): Unsubscribe;
 }
@@ -36,7 +37,7 @@ export interface ComposerWindowPorts extends AppPagePorts {
 const refuse = (reason: string): ComposerPopoutOpenResult => ({ ok: false, reason });
 
 export function createComposerWindows(ports: ComposerWindowPorts) {
-  const { desktop, appEntryHref, isAppDocument, theme, findDraft, hasAccount, publishTo } = ports;
+  const { desktop, appEntryHref, isAppDocument, theme, findDraft, hasAccount, onClosed, publishTo } = ports;
 
   const shown = new Map<PageContents, string>();
 
@@ -50,7 +51,10 @@ export function createComposerWindows(ports: ComposerWindowPorts) {
     try {
       guardAppPage(window, ports);
       window.on('closed', publishTo(window));
-      window.on('closed', () => void shown.delete(window.contents));
+      window.on('closed', () => {
+        shown.delete(window.contents);
+        onClosed(draftId);
+      });
       shown.set(window.contents, draftId);
       await window.loadUrl(url);
     } catch (error) {

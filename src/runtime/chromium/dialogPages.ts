@@ -48,6 +48,8 @@ export interface FileBoxView {
 export type DialogMessage = { clicked?: ScreenPlace } & DialogWords;
 type DialogWords =
   | { kind: 'answer'; response: number; isChecked: boolean }
+  /** Meant for the field that had the keyboard before. */
+  | { kind: 'typed'; key: string }
   | { kind: 'list'; path: string }
   | { kind: 'chosen'; folder: string; names: string[] }
   | { kind: 'print'; printer: string; copies: number; pages: string }
@@ -210,6 +212,9 @@ export function drawMessageBox(view: MessageBoxView) {
   const MEANT_ELSEWHERE_MS = 1000;
   const NEXT_LETTER_MS = 400;
   let meantElsewhereUntil = 0;
+  /** Whether they answer, or write, shows with the next key. */
+  let undecided: string[] = [];
+  let lastKeyAt = 0;
   const answer = (response: number, isByKey: boolean) => {
     if (isDeaf()) return;
     const decide = () => tell({ kind: 'answer', response, isChecked: box.checked });
@@ -249,7 +254,14 @@ export function drawMessageBox(view: MessageBoxView) {
       meantElsewhereUntil = timeStamp + MEANT_ELSEWHERE_MS;
       focusDefault();
     }
-    return timeStamp < meantElsewhereUntil;
+    if (timeStamp - lastKeyAt > NEXT_LETTER_MS) undecided = [];
+    lastKeyAt = timeStamp;
+    // Where Tab would have led there, nobody here knows.
+    if (key === 'Tab') undecided.push(' ');
+    else if (key.length === 1 || key === 'Enter' || key === 'Backspace') undecided.push(key);
+    if (timeStamp >= meantElsewhereUntil) return false;
+    for (const typed of undecided.splice(0)) tell({ kind: 'typed', key: typed });
+    return true;
   }
   window.addEventListener(
     'keydown',

@@ -175,8 +175,9 @@ test('who is typing loses no word to a question that they have not asked for, an
 
   // Who goes on after a pause may not have seen it.
   await sleep(700);
-  const goesOn = xdotool('type', '--delay', '110', ' dear Bo\tthe crane\tI am in May\t ').then(() => sleep(600));
+  const goesOn = xdotool('type', '--delay', '110', ' dear Bo\tthe crane\nI am in May\t ').then(() => sleep(600));
   assert.equal(await Promise.race([asked, goesOn]), undefined);
+  assert.equal(await window.contents.runScript(`${field}.value`), `${words} dear Bo the crane\nI am in May  `);
   await sleep(600);
   await xdotool('key', 'Tab', 'space');
   assert.equal((await asked).response, 0);
@@ -223,8 +224,10 @@ test('whoever was in another program is there again after a question that came b
   await until('the window has noticed', () => !window.isFocused());
   const answer = surprise('Over it');
   await inFront('Over it');
-  await sleep(700);
-  await xdotool('key', 'Escape');
+  await until('it is answered', async () => {
+    await xdotool('key', 'Escape');
+    return Promise.race([answer.then(() => true), sleep(600, false)]);
+  });
   assert.equal((await answer).response, 1);
   await sleep(300);
   await inFront('Elsewhere');

@@ -193,7 +193,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     use,
   }: DialogWindow<Answer>) {
     const windows = await ports.open();
-    const isFrontOurs = !isUnexpected || windows.all().some((window) => window.isFocused());
+    const inUse = windows.all().find((window) => window.isFocused());
+    const isFrontOurs = !isUnexpected || inUse !== undefined;
     const below = parent && !parent.isDestroyed() ? parent.bounds() : undefined;
     const display = areaAround(
       below,
@@ -274,7 +275,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           void session.on('Runtime.bindingCalled', ({ payload }) => {
             const message = JSON.parse(payload) as DialogMessage;
             clicked = message.clicked;
-            listener(message);
+            if (message.kind !== 'typed') return listener(message);
+            const written = inUse && windows.pageOf(inUse)?.shell('write', message.key);
+            return void written?.catch(() => {});
           }),
         onEarlyKey(listener) {
           takeKey = listener;

@@ -233,6 +233,12 @@ export function describeRejection(failure: SendFailure, outboxPersist: OutboxPer
 export const savedToOutboxLine = (cause: string): string =>
   wordsOf(cause).saved ?? 'Saved to Outbox — it’ll send when you’re back online.';
 
+/** The same once the Outbox tries no more. */
+export const LEFT_IN_OUTBOX: Partial<Record<string, string>> = {
+  failed: 'Not sent — it stays in the Outbox until you retry it there.',
+  uncertain: 'May already have been sent — the Outbox says what you can do.',
+};
+
 // ------------------------------------------------------------------------------------ in the Outbox
 
 /** Why a letter failed there. */

@@ -8,7 +8,7 @@ import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
-import { TextField } from '../design/Field.tsx';
+import { TextField, useMarkedOnce } from '../design/Field.tsx';
 import { Inset } from '../design/Inset.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -28,6 +28,7 @@ export function RenameAccount({
 }: AccountChangeProps & Pick<AccountsSectionProps, 'onRename'>) {
   const { accountId, displayName, importedDisplayName, email } = account;
   const [name, setName] = useState(displayName);
+  const mark = useMarkedOnce();
   const [fault, setFault] = useState<string>();
   const [isBusy, setBusy] = useState(false);
 
@@ -49,12 +50,12 @@ export function RenameAccount({
     <Inset label={`New name for ${displayName}`} className="tavren-account-inset" onClose={onClose}>
       <form onSubmit={(event) => void save(event)}>
         <TextField
+          onFocus={mark}
           label="Account label"
           hint={`Only on ${deviceNoun()}. Leave it empty for “${importedDisplayName ?? email}”.`}
           error={fault}
           value={name}
           maxLength={80}
-          onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
         <div className="tavren-account-answers">

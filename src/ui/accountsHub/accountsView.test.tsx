@@ -104,7 +104,7 @@ test.for(refusals)('a removal that failed says why and can be tried again: %#', 
   assert.equal(question.getByRole('button', { name: 'Remove' }).ariaBusy ?? null, null);
 });
 
-test('an empty name brings the imported one back, and a refused one stays to be mended', async () => {
+test('whoever comes back to a name types on, an empty one brings the imported one back, and a refused one stays to be mended', async () => {
   const names: string[] = [];
   await open({
     async onRename(_, name) {
@@ -114,7 +114,13 @@ test('an empty name brings the imported one back, and a refused one stays to be 
   });
   await click('Rename Home');
   const field = screen.getByLabelText<HTMLInputElement>('Account label');
-  assert.equal(field.value, 'Home');
+  const marked = () => field.value.slice(field.selectionStart!, field.selectionEnd!);
+  assert.deepEqual([field.value, marked()], ['Home', 'Home']);
+  // Somebody looks something up in another window, and types on.
+  field.setSelectionRange(4, 4);
+  field.blur();
+  field.focus();
+  assert.equal(marked(), '');
   await act(async () => fireEvent.submit(field));
   assert.ok(screen.getByText('Couldn’t rename: disk full'));
   fireEvent.change(field, { target: { value: ' ' } });

@@ -41,7 +41,8 @@ export function ComposerFooter(props: ComposerFooterProps) {
       <p className="composer-send-note" role="status">
         {props.note}
       </p>
-      <div className="composer-tools">
+      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a click leaves the focus in the text */}
+      <div className="composer-tools" onMouseDown={(event) => event.preventDefault()}>
         <IconButton icon="attachments" label="Attach a file" disabled={isDisabled} onClick={props.onAttach} />
         <Menu
           entries={entries}

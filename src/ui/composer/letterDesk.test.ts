@@ -431,6 +431,23 @@ test.for([
   assert.equal(letter('First').sending.handOver.snapshot().line, `Saved to Outbox — ${promise}`);
 });
 
+test('an open letter that the Outbox gives up says so, until somebody has it tried again', async () => {
+  post.outcome = { ok: false, rejectedReason: 'pre_transport', engineMessage: 'pre_transport: connection refused' };
+  await send('First');
+  await pass(1000);
+  const { sending } = letter('First');
+  const line = () => sending.handOver.snapshot().line;
+  onTestFinished(sending.followOutbox());
+  const lines = [];
+  for (const status of ['queued', 'failed', 'queued']) {
+    post.outbox = post.outbox.map((item) => ({ ...item, status }));
+    await pass(15_000);
+    lines.push(line());
+  }
+  const waits = 'Saved to Outbox — Tavren Mail tries again on its own.';
+  assert.deepEqual(lines, [waits, 'Not sent — it stays in the Outbox until you retry it there.', waits]);
+});
+
 test('those whose yes has expired are asked about one after another, and never in the middle of a letter', async () => {
   undoMs = 5000;
   post.consent = { ok: true, token: 'yes', expiresAt: Date.now() + 60_000 };
@@ -535,4 +552,14 @@ test('a letter that lies on this computer alone can always be found again, behin
     void desk.close(open());
     await pass(200);
   }
+});
+
+test('a letter whose own window is gone is no longer said to be there', () => {
+  desk.open(mailto('First'));
+  const letter = open();
+  desk.moveOut(letter);
+  const isElsewhere = () => desk.snapshot().elsewhere.has(letter);
+  assert.equal(isElsewhere(), true);
+  desk.hear({ kind: 'moved_back', draftId: letter.session.snapshot().draft.draftId });
+  assert.deepEqual([isElsewhere(), desk.snapshot().letters], [false, [letter]]);
 });

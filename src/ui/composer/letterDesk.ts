@@ -433,6 +433,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       else if (news.kind === 'put_away') {
         const letter = withDraft(news.draftId);
         if (letter && snapshot().elsewhere.has(letter)) drop(letter);
+      } else if (news.kind === 'moved_back') {
+        const letter = withDraft(news.draftId);
+        if (letter) change({ elsewhere: without(letter) });
       } else for (const { session } of snapshot().letters) session.hear(news);
     },
 

@@ -3,6 +3,7 @@ import type { TavrenComposeBridge } from '../../../bridge/bridge.ts';
 import { attachmentOf, dropNoticeFor, filesToAttachments, formatDropNotices, refusalFor } from './attachments.ts';
 import type { AttachmentRef, ComingFiles, ComposerDraft, InlinePart } from './draft.ts';
 import { shownFailure } from '../shownFailure.ts';
+import { withoutDataPictures } from './model/readiness.ts';
 
 export interface LetterFilesPorts {
   desk: Pick<TavrenComposeBridge, 'pickAttachment' | 'stagedPicture' | 'stageFile'>;
@@ -59,7 +60,8 @@ export function createLetterFiles(ports: LetterFilesPorts) {
 
     /** For a picture in the text. */
     async takePicture(file: File): Promise<{ ok: true; cid: string } | { ok: false; message: string }> {
-      const refusal = refusalFor(file, newestDraft());
+      // Else it would be judged beside itself.
+      const refusal = refusalFor(file, withoutDataPictures(newestDraft()));
       if (refusal) return { ok: false, message: `${dropNoticeFor(refusal)}.` };
       const { picked, dropped } = await desk
         .stageFile(file)

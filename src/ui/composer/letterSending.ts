@@ -2,10 +2,10 @@
  * Takes the open letter through its review, the time in which it can be taken back, and its send, or hands it to the outbox
  * or the schedule. Keeps all of them from crossing with its saves.
  */
-import type { EnqueueOutboxInput } from '../../../bridge/outbox.ts';
+import type { EnqueueOutboxInput, OutboxItem } from '../../../bridge/outbox.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { DOUBTS, type OutboxPersistState } from '../../shared/sending/sendOutcome.ts';
-import { savedToOutboxLine } from '../../shared/sending/sendWords.ts';
+import { LEFT_IN_OUTBOX, savedToOutboxLine } from '../../shared/sending/sendWords.ts';
 import { createStore } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
 import type { ComposerSession } from './composerSession.ts';
@@ -41,6 +41,7 @@ export interface OutboxHandOver {
 const NOT_HANDED_OVER: OutboxHandOver = { state: 'idle', line: null };
 const CHANGED_SINCE = 'Changed since you sent it, so it won’t leave by itself. Review & Send it again.';
 const ALREADY_SENDING = 'Already sending';
+const OUTBOX_LOOK_MS = 15_000;
 const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
 
 export function createLetterSending(ports: LetterSendingPorts) {
@@ -110,6 +111,17 @@ export function createLetterSending(ports: LetterSendingPorts) {
     const state = snapshot();
     const cause = state.phase === 'rejected' ? state.reason.cause : '';
     handOver.set(isSaved ? { state: 'saved', line: savedToOutboxLine(cause) } : { state: 'failed', line: null });
+  }
+
+  /** Nobody tells what becomes of it there, unless it was sent. */
+  async function lookInOutbox(line: string | null): Promise<void> {
+    const { draftId } = reviewed;
+    const items = (await bridge.live.outboxList().catch(() => [])) as Pick<OutboxItem, 'draftId' | 'status'>[];
+    const known = handOver.snapshot();
+    const item = items.find((one) => one.draftId === draftId);
+    if (known.state !== 'saved' || !item) return;
+    const next = LEFT_IN_OUTBOX[item.status] ?? line;
+    if (next !== known.line) handOver.set({ state: 'saved', line: next });
   }
 
   const send = (draft: ComposerDraft) =>
@@ -222,6 +234,13 @@ export function createLetterSending(ports: LetterSendingPorts) {
     /** The main process has asked what is to become of the letter, since its window was to close. */
     decide(how: 'send' | 'undo'): void {
       void (how === 'send' ? pending.fire() : undo());
+    },
+
+    /** While it waits in the outbox and somebody sees it. Returns what ends that. */
+    followOutbox(): () => void {
+      const { line } = handOver.snapshot();
+      const timer = setInterval(() => void lookInOutbox(line), OUTBOX_LOOK_MS);
+      return () => clearInterval(timer);
     },
 
     /** Back to the letter; nothing can be taken back from a send that is under way. */

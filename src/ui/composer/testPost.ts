@@ -112,7 +112,7 @@ export function createTestPost() {
         post.outbox.push(item);
         return { items: post.outbox as OutboxItem[] };
       },
-      outboxList: async () => [],
+      outboxList: async () => post.outbox,
       outboxRemove: async () => {},
     },
   };

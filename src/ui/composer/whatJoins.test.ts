@@ -3,6 +3,8 @@ import { test } from 'vitest';
 import { MAX_ATTACHMENTS_TOTAL_B64_BYTES } from '../../shared/compose/stagedFiles.ts';
 import { applyTemplateToDraft, type TemplateText } from './applyTemplate.ts';
 import { attachmentOf, filesToAttachments, formatDropNotices } from './attachments.ts';
+import type { ComposerDraft } from './draft.ts';
+import { createLetterFiles, type LetterFilesPorts } from './letterFiles.ts';
 import { chipOf } from './model/recipients.ts';
 import { pickOf } from './testPost.ts';
 
@@ -30,6 +32,32 @@ test('of several files those join that fit beside the pictures of the text, each
     '"over" was not attached (over total attachment budget). "film" is too large (max 18.8 MB). ' +
       '"gone" could not be read. "pay.pdf" is named like application/pdf but its contents are a different type.',
   );
+});
+
+test('pictures that were pasted together are judged one after another, each beside those that were taken', async () => {
+  const data = `<img src="data:image/png;base64,${'A'.repeat((MAX_ATTACHMENTS_TOTAL_B64_BYTES / 5) * 2)}">`;
+  const draft = { draftId: 'd', attachments: [], bodyHtml: data.repeat(3) } as unknown as ComposerDraft;
+  const { takePicture } = createLetterFiles({
+    desk: {
+      stageFile: async ({ name, size }: File) => ({
+        picked: [{ ...pickOf(name, size), detectedMime: 'image/png' }],
+        dropped: [],
+      }),
+    } as unknown as LetterFilesPorts['desk'],
+    coming: undefined,
+    snapshot: () => ({ draft, isHeld: false }),
+    newestDraft: () => draft,
+    attach: assert.fail,
+    embed: (inlineParts) => void Object.assign(draft, { inlineParts }),
+    say: () => assert.fail(),
+  });
+  const taken: boolean[] = [];
+  for (const name of ['one', 'two', 'three']) {
+    const answer = await takePicture(file(name, (MAX_ATTACHMENTS_TOTAL_B64_BYTES / 5) * 2 * 0.75));
+    taken.push(answer.ok);
+    draft.bodyHtml = draft.bodyHtml.replace(data, answer.ok ? `<img src="cid:${answer.cid}">` : '');
+  }
+  assert.deepEqual(taken, [true, true, false]);
 });
 
 const EMPTY: TemplateText = { to: [], cc: [], bcc: [], subject: ' ', body: '' };

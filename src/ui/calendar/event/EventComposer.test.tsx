@@ -4,6 +4,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { InitialDraft, SanitizeComposerResult } from './composerDraft.ts';
 import { EventComposer, type EventComposerProps } from './EventComposer.tsx';
+import type { WrittenFields } from './useComposerDraft.ts';
 
 const ACCOUNT = {
   accountId: 'cal:caldav:ada@x.example',
@@ -70,6 +71,15 @@ test('an event is entered in a few words, and its end follows its start', () => 
   save();
   const { start, end } = saved[0]!.event;
   assert.deepEqual([start, end], ['2025-10-10T14:30:00+02:00', '2025-10-10T16:45:00+02:00']);
+});
+
+test('a time that is being typed is not lost when something else takes the place of the composer', () => {
+  const written: WrittenFields = {};
+  open({ written });
+  type('Starts', 'fri 14:30');
+  cleanup();
+  open({ written });
+  assert.equal(field('Starts').value, 'Fri, Oct 10, 2025, 14:30');
 });
 
 test('what nobody could understand stays, is named, and is put right', () => {

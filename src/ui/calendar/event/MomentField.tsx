@@ -2,7 +2,7 @@
  * A day and a time, typed as they are shown or in fewer words. What was understood appears when the field is left. The arrow
  * keys move the time by a quarter of an hour; with Shift, or where the day stands, they move the day.
  */
-import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { FieldNote } from '../../design/Field.tsx';
 import { shiftDayKey } from '../calendarModel.ts';
 import { DAY_MS, MINUTE_MS } from '../zoneClock.ts';
@@ -69,6 +69,9 @@ export function MomentField(props: MomentFieldProps) {
     setTyped(null);
     if (next !== value) onChange(next);
   };
+  const leave = useEffectEvent(settle);
+  // A field that goes away loses the focus without a word.
+  useLayoutEffect(() => () => leave(), []);
   const step = (event: KeyboardEvent<HTMLInputElement>) => {
     const start = understand();
     if (!isLocalMoment(start) && !isLocalDate(start)) return;

@@ -41,7 +41,11 @@ export function useComposerDraft(initial: InitialDraft, isLocked: boolean, writt
 
   // What is being saved is what stands there.
   const change = (next: (draft: ComposerDraft) => ComposerDraft) => {
-    if (!isLocked) setState((before) => ({ ...before, draft: next(before.draft) }));
+    if (isLocked) return;
+    const withChange = (before: Fields): Fields => ({ ...before, draft: next(before.draft) });
+    setState(withChange);
+    // A composer that goes away hears of its last words, and draws them no more.
+    if (written.fields) written.fields = withChange(written.fields);
   };
   return {
     /** What the event was before the user changed it. */

@@ -1,7 +1,7 @@
 /** Asks for the address of a link, above the text that it belongs to. */
 import { useId, useState, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
-import { FieldNote } from '../../design/Field.tsx';
+import { FieldNote, useMarkedOnce } from '../../design/Field.tsx';
 import type { LinkPlace } from './links.ts';
 import { moveFocus } from '../../focus.ts';
 import { readLinkValue } from './linkValue.ts';
@@ -10,6 +10,7 @@ export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): voi
   const [value, setValue] = useState(place.href);
   const [fault, setFault] = useState('');
   const noteId = useId();
+  const mark = useMarkedOnce();
 
   const cancel = () => {
     onClose();
@@ -43,8 +44,8 @@ export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): voi
         dir="ltr"
         spellCheck={false}
         ref={moveFocus}
+        onFocus={mark}
         value={value}
-        onFocus={(event) => event.target.select()}
         onChange={(event) => {
           setValue(event.target.value);
           setFault('');

@@ -183,15 +183,23 @@ test('of several pictures that are refused each is named, until another one come
   assert.equal(notices.at(-1), '');
 });
 
-test('behind a table there is a line to write on, whether it was pasted, inserted or opened', async () => {
+test('behind a table or a rule there is a line to write on, whether it was pasted, inserted or opened', async () => {
   const SIGNATURE = '<div class="tn-signature">Nora</div>';
   const table = '<table><tbody><tr><td>one</td></tr></tbody></table>';
   const { told, rerender } = renderBody({ initialHtml: `<p></p>${SIGNATURE}` });
-  const rest = () => told.at(-1)?.html().split('</table>').at(-1);
+  const rest = () =>
+    told
+      .at(-1)
+      ?.html()
+      .split(/<\/table>|<hr>|<\/blockquote>/)
+      .at(-1);
   const write = (words: string) => act(() => void editorOf(textBox()).commands.insertContent(words));
-  await act(async () => void editorOf(textBox()).view.pasteHTML(table, new Event('paste') as ClipboardEvent));
-  write('below');
-  assert.equal(rest(), `<p>below</p>${SIGNATURE}`);
+  for (const [at, pasted] of [table, `<blockquote>${table}</blockquote>`, '<p>one</p><hr>'].entries()) {
+    rerender({ resetKey: `pasted ${at}`, initialHtml: `<p></p>${SIGNATURE}` });
+    await act(async () => void editorOf(textBox()).view.pasteHTML(pasted, new Event('paste') as ClipboardEvent));
+    write('below');
+    assert.equal(rest(), `<p>below</p>${SIGNATURE}`);
+  }
 
   rerender({ resetKey: 1, initialHtml: `<p></p>${SIGNATURE}` });
   fireEvent.keyDown(screen.getByRole('button', { name: 'Table' }), { key: 'Enter' });

@@ -7,7 +7,10 @@ import type { IslandView } from './IslandView.ts';
 
 type Islands = Iterable<IslandView>;
 
-export const isInTable = ($place: ResolvedPos): boolean => $place.node(1)?.type.name === 'table';
+export function isInTable($place: ResolvedPos): boolean {
+  for (let { depth } = $place; depth > 0; depth--) if ($place.node(depth).type.name === 'table') return true;
+  return false;
+}
 
 /** Between two islands, and at the letter's ends, there is a gap in which a line can begin. */
 export function placeBeside($edge: ResolvedPos, direction: 1 | -1): Selection {

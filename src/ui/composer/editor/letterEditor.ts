@@ -17,7 +17,7 @@ import { letterExtensions } from './letterSchema.ts';
 import { linkInIsland, linkInText, type LinkPlace } from './links.ts';
 import { inertBody } from './markup.ts';
 import { endOfOwnWords } from './ownWords.ts';
-import { alignLikePasted, cleanPasted, pastedFiles, pasteTable } from './pasted.ts';
+import { alignLikePasted, cleanPasted, pastedFiles, pasteWithLine } from './pasted.ts';
 import { fileOfDataAddress, type PictureSource } from './pictures.ts';
 
 /** `src` is how the letter names it. */
@@ -212,7 +212,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       handlePaste(view, { clipboardData }, slice) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
         if (files.length > 0) void insertPictures(files);
-        else if (pasteTable(view, slice)) return true;
+        else if (pasteWithLine(view, slice)) return true;
         else alignLikePasted(view, slice);
         return files.length > 0;
       },

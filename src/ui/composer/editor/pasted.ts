@@ -1,5 +1,5 @@
 /** What comes in by paste or drop: markup without pictures that would have to be fetched, and files without a text. */
-import { Slice } from '@tiptap/pm/model';
+import { Slice, type Node as DocumentNode } from '@tiptap/pm/model';
 import { Selection } from '@tiptap/pm/state';
 import type { EditorView } from '@tiptap/pm/view';
 import { refuseInlineImage } from './bodyRules.ts';
@@ -34,18 +34,23 @@ export function cleanPasted(html: string, isKnown: (cid: string) => boolean): { 
   return { html: body.innerHTML, refusal };
 }
 
-/** Behind a table there is a line to write on: what follows in the letter may be the message that is answered. */
-export function pasteTable({ state, dispatch }: EditorView, { content, openStart }: Slice): boolean {
+/** Whoever goes on typing behind it writes on its last line, which those of a table and a rule are not. */
+const endsInLine = (block: DocumentNode | null): boolean =>
+  block !== null &&
+  (block.isInline || block.isTextblock || (block.type.name !== 'table' && endsInLine(block.lastChild)));
+
+/** Behind a table or a rule there is a line to write on: what follows in the letter may be the message that is answered. */
+export function pasteWithLine({ state, dispatch }: EditorView, { content, openStart }: Slice): boolean {
   const { selection, schema, tr } = state;
   const { $from, empty, to } = selection;
-  if (content.lastChild?.type.name !== 'table' || isInTable($from)) return false;
+  if (content.size === 0 || endsInLine(content.lastChild) || isInTable($from)) return false;
   const pasted = content.addToEnd(schema.nodes['paragraph']!.create());
   const isEmptyLine = empty && $from.depth === 1 && $from.parent.content.size === 0;
   if (isEmptyLine) tr.replaceWith($from.before(), $from.after(), pasted);
   else tr.replaceSelection(new Slice(pasted, openStart, 1));
   tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
   dispatch(tr.setMeta('paste', true).scrollIntoView());
-  // The browser types where the empty line was, until it is told again that this has moved behind the table.
+  // The browser types where the empty line was, until it is told again that this has moved behind what was pasted.
   const cursor = document.getSelection();
   const { anchorNode, anchorOffset = 0 } = cursor ?? {};
   cursor?.removeAllRanges();

@@ -68,6 +68,12 @@ function picturesIn(html: string) {
   return lastText;
 }
 
+/** As long as nobody has taken them: until its turn comes, a pasted picture stands in the text with all of its bytes. */
+export const withoutDataPictures = <Letter extends LetterContent>(letter: Letter): Letter => ({
+  ...letter,
+  bodyHtml: letter.bodyHtml.replace(DATA_PICTURES, ''),
+});
+
 /** What takes room in the message beside words: its files, and the pictures that its text shows. */
 export function budgetEntriesOf(letter: LetterContent): Record<'files' | 'pictures', AttachmentBudgetEntry[]> {
   const { attachments, bodyFormat, bodyHtml, inlineParts = [] } = letter;

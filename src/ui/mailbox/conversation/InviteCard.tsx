@@ -1,5 +1,5 @@
 /** An invitation that came by mail, and the three answers to it. Nothing is sent before a click. */
-import { useEffect, useEffectEvent, useId, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { readInvite } from '../../../pim/readInvite.ts';
 import {
   buildRsvpReplyIcs,
@@ -44,7 +44,8 @@ export function InviteCard(props: InviteCardProps) {
   const ownKey = useId();
   const key = props.letterKey ?? ownKey;
   const answer = useSyncExternalStore(inviteAnswers.subscribe, () => inviteAnswers.snapshot().get(key));
-  useEffect(() => inviteAnswers.show(key), [key]);
+  // An answer may be given before the browser has a moment for other effects.
+  useLayoutEffect(() => inviteAnswers.show(key), [key]);
   const given = useGivenAnswer(ics, props.sentReply);
   if (!read.ok) {
     return (

@@ -88,6 +88,21 @@ test('an invitation that came as a file is fetched again when there is a connect
   assert.deepEqual(answers, ['tentative boats@feldt.example']);
 });
 
+test('an answer that is given the moment there is a button is told too', async () => {
+  const observer = new MutationObserver(() => {
+    const button = screen.queryByText('Maybe');
+    if (!button) return;
+    observer.disconnect();
+    button.click();
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  show(letter('e'), {
+    fetchAttachmentContent: async () => contentOf(INVITE),
+    onInviteRespond: async () => ({ ok: true, reason: 'It waits.' }),
+  });
+  await screen.findByText('You replied tentative. It waits.');
+});
+
 test('an answer goes on when its letter is left, and only a failure is told elsewhere', async () => {
   const { promise, resolve } = Promise.withResolvers<{ ok: boolean; reason?: string }>();
   const message = letter('b', { bodyText: INVITE });

@@ -5,7 +5,7 @@ import type { AccountId } from '../../../engine/accounts.ts';
 import { Banner } from '../../design/Banner.tsx';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
-import { TextField } from '../../design/Field.tsx';
+import { TextField, useMarkedOnce } from '../../design/Field.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { nameFault, refusalText, type FolderNoun } from './folderFaults.ts';
@@ -70,6 +70,7 @@ function NameFolder(props: FolderDialogProps) {
   const { fault, setFault, isBusy, slowNote, run } = useFolderTask(props);
   const [name, setName] = useState(renamed?.label ?? '');
   const formId = useId();
+  const mark = useMarkedOnce();
 
   const save = (event: FormEvent) => {
     event.preventDefault();
@@ -95,13 +96,13 @@ function NameFolder(props: FolderDialogProps) {
     >
       <form id={formId} className="tavren-dialog-form" onSubmit={save}>
         <TextField
+          onFocus={mark}
           label="Name"
           hint={parent && `Inside “${parent.label}”`}
           error={fault}
           value={name}
           autoComplete="off"
           spellCheck={false}
-          onFocus={(event) => event.target.select()}
           onChange={(event) => setName(event.target.value)}
         />
       </form>

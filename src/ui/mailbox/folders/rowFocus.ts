@@ -12,28 +12,35 @@ function stopAt(list: Element, row: HTMLElement): void {
   row.tabIndex = 0;
 }
 
+/** What covers the list gives the focus back to it. */
+const isCovered = () => document.activeElement?.closest('[aria-modal="true"]') != null;
+
 /**
  * While the keyboard is elsewhere, Tab leads to where the user is. Returns what has to hear of each focus in the list: a
- * row that goes, such as a deleted folder's, takes the focus along, and the keyboard would start again at the window's edge.
+ * row that goes, such as that of a folder with a new name, takes the focus along. It stays at that place of the list.
  */
 export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: Element) => void {
-  const lastRef = useRef<HTMLElement | null>(null);
+  const lastRef = useRef<{ row: HTMLElement; place: number } | null>(null);
   useLayoutEffect(() => {
     const list = listRef.current;
     if (!list) return;
     const last = lastRef.current;
-    if (last?.isConnected && list.contains(document.activeElement)) return;
-    const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? list.querySelector<HTMLElement>(ROW);
+    const rows = rowsIn(list);
+    if (last?.row.isConnected) last.place = rows.indexOf(last.row);
+    if (last?.row.isConnected && list.contains(document.activeElement)) return;
+    const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? rows[0];
     if (!stop) return;
     stopAt(list, stop);
-    if (last && !last.isConnected) leaveFocus(last, stop);
-    if (!last?.isConnected) lastRef.current = null;
+    if (!last || last.row.isConnected || isCovered()) return;
+    lastRef.current = null;
+    leaveFocus(last.row, rows[last.place] ?? rows.at(-1));
   });
   return (target) => {
     const row = target.closest<HTMLElement>(ROW);
-    if (!row || !listRef.current) return;
-    lastRef.current = row;
-    stopAt(listRef.current, row);
+    const list = listRef.current;
+    if (!row || !list) return;
+    lastRef.current = { row, place: rowsIn(list).indexOf(row) };
+    stopAt(list, row);
   };
 }
 

@@ -49,13 +49,19 @@ const accountOf = (accountId: string, displayName = accountId.toUpperCase()): Ac
   identitiesEnumerated: false,
 });
 
+const sourcesOf = (mailboxes: Record<string, string[] | null>) =>
+  Object.entries(mailboxes).map(([accountId, keys]): AccountFolderSource => ({
+    accountId,
+    label: accountId.toUpperCase(),
+    color: '#000000',
+    items: treeOf(keys ?? []),
+    failed: !keys,
+  }));
+
 function showSidebar(mailboxes: Record<string, string[] | null>, more: Partial<MailboxSidebarProps> = {}) {
   const calls: unknown[] = [];
   const ids = Object.keys(mailboxes);
-  const sources = ids.map((accountId): AccountFolderSource => {
-    const keys = mailboxes[accountId];
-    return { accountId, label: accountId.toUpperCase(), color: '#000000', items: treeOf(keys ?? []), failed: !keys };
-  });
+  const sources = sourcesOf(mailboxes);
   const trees: FolderTrees = {
     byAccount: {},
     status: 'loaded',
@@ -78,8 +84,9 @@ function showSidebar(mailboxes: Record<string, string[] | null>, more: Partial<M
     runTask: async () => ({ ok: true }),
     ...more,
   };
-  render(<MailboxSidebar {...props} />);
-  return { calls };
+  const { rerender } = render(<MailboxSidebar {...props} />);
+  const change = (next: typeof mailboxes) => rerender(<MailboxSidebar {...props} sources={sourcesOf(next)} />);
+  return { calls, change };
 }
 
 const row = (name: string | RegExp) => screen.getByRole('button', { name });
@@ -140,6 +147,20 @@ test('arrow keys go through all rows, and through what they open', () => {
   press('ArrowRight');
   assert.equal(names(), 'AU');
   assert.equal(document.querySelectorAll('.folder[tabindex="0"]').length, 1);
+});
+
+test('the keyboard stays at its place in the list when a folder there is gone, also under the question about it', async () => {
+  const { change } = showSidebar({ a: ['INBOX', 'Boats', 'Clients', 'House', 'Oars'] });
+  const focused = () => document.activeElement!.textContent.trim();
+  act(() => row('Clients').focus());
+  change({ a: ['INBOX', 'Boats', 'House', 'Oars'] });
+  assert.equal(focused(), 'House');
+  fireEvent.contextMenu(row('House'));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Delete…' }));
+  const keep = await screen.findByRole('button', { name: 'Cancel' });
+  change({ a: ['INBOX', 'Boats', 'Oars'] });
+  fireEvent.click(keep);
+  assert.equal(focused(), 'Oars');
 });
 
 test('a name that was refused stays to be changed', async () => {

@@ -4,6 +4,8 @@ import { isKeyForMail, isWithinMail } from '../triage/mailActions.ts';
 import { pageStorage, readText, writeText } from '../../storedList.ts';
 
 export const NAV_COLLAPSED_STORAGE_KEY = 'tavren.classic.navCollapsed';
+/** With the pointer, the keyboard or an open menu. */
+const IN_USE = '.mail-nav:is(:hover, :focus-within, :has([aria-haspopup][aria-expanded="true"]))';
 /** Below it there is no room for three panes. */
 export const NARROW_WINDOW = '(max-width: 1099px)';
 
@@ -23,9 +25,10 @@ export function useNavigationPane(): NavigationPane {
     const query = window.matchMedia(NARROW_WINDOW);
     const follow = () => {
       setNarrow(query.matches);
-      setOverlaid(false);
+      // A window that shrinks by itself takes nothing away that somebody is about to click.
+      setOverlaid(query.matches && document.querySelector(IN_USE) !== null);
     };
-    follow();
+    setNarrow(query.matches);
     query.addEventListener('change', follow);
     return () => query.removeEventListener('change', follow);
   }, []);

@@ -1,5 +1,5 @@
 /** Whether other programs on this computer may reach the mail, with what token, and what they did with it. */
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AgentAccessLiveStatus, AgentAuditLogResult } from '../../../../bridge/agentAccess.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Banner } from '../../design/Banner.tsx';
@@ -24,6 +24,7 @@ export function AgentAccessPanel() {
   const { work, fault } = useSyncExternalStore(access.subscribe, access.snapshot);
   const status = useSyncExternalStore(access.status.subscribe, access.status.snapshot);
   const { enabled, port } = settings.agentAccess;
+  useEffect(() => access.attend(), [access]);
   return (
     <>
       <Switch
@@ -31,8 +32,7 @@ export function AgentAccessPanel() {
         hint="Other programs here can work with your mail. Whoever has the token can read all of it, one-time codes included. Nothing is sent without your yes."
         isChecked={enabled}
         isDisabled={status === undefined}
-        isBusy={work !== null}
-        onChange={(isOn) => void access.turn(isOn)}
+        onChange={access.turn}
       />
       <FeedbackLine feedback={faultOf(fault ?? (work ? null : obstacle(enabled, status)))} />
       <PortField access={access} port={port} status={status} />
@@ -62,8 +62,11 @@ function obstacle(isOn: boolean, status: AgentAccessLiveStatus | null | undefine
   if (isOn && hasEnded(status)) {
     return `The token ended on ${dayText.format(status.tokenExpiresAt!)}, so agents are turned away. They need a new one.`;
   }
-  if (status.encryptionAvailable) return null;
-  return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  if (!status.encryptionAvailable) {
+    return `The keychain of ${deviceNoun()} can’t be used now, so no token can be kept safely.`;
+  }
+  if (!isOn || status.tokenExpiresAt !== null) return null;
+  return 'The token can’t be read any more, so agents are turned away. They need a new one.';
 }
 
 const hasEnded = ({ tokenExpiresAt }: AgentAccessLiveStatus) => tokenExpiresAt !== null && tokenExpiresAt <= Date.now();
@@ -81,6 +84,9 @@ function PortField({ access, port, status }: PartProps & { port: number }) {
     // What was typed meanwhile stays.
     setDraft((now) => (now === draft ? undefined : now));
   };
+  const leave = useEffectEvent(() => void commit());
+  // A field that goes away loses the focus without a word.
+  useEffect(() => () => leave(), []);
   return (
     <TextField
       label="Port"

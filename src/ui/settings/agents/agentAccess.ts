@@ -10,6 +10,7 @@ import { createPolled } from '../../createPolled.ts';
 import { createStore } from '../../createStore.ts';
 import type { SettingsStore } from '../../settingsStore.ts';
 import { shownFailure } from '../../shownFailure.ts';
+import { toasts } from '../../toast/toasts.ts';
 
 export type AgentAccessBridge = TavrenBridge['settings']['agentAccess'];
 
@@ -41,38 +42,47 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
     LOOK_EVERY_MS,
   );
   const change = (part: Partial<AgentAccessState>) => state.set({ ...state.snapshot(), ...part });
+  let isOpen = false;
+  function fail(fault: string): void {
+    change({ fault });
+    // Whoever has left the settings meanwhile hears of it too.
+    if (!isOpen) toasts.danger(fault, { durationMs: 15_000 });
+  }
   const stored = () => settings.snapshot().settings.agentAccess;
   let last: Promise<unknown> = Promise.resolve();
 
   /** What was begun earlier ends first. */
   const inTurn = (act: () => Promise<unknown>) => (last = last.then(act));
 
-  /** Takes no second click, but does not lose the one that also ended the typing of a port. */
+  /**
+   * A button takes no second click, but does not lose the one that also ended the typing of a port. The switch always
+   * counts.
+   */
   async function run(work: Work, act: () => Promise<unknown>): Promise<void> {
-    if (state.snapshot().work) return;
+    if (work !== 'switch' && state.snapshot().work) return;
     change({ work, fault: null });
     await inTurn(act);
-    change({ work: null });
+    if (state.snapshot().work === work) change({ work: null });
   }
 
   async function persist(next: AgentAccessSettings): Promise<void> {
     const saved = await settings.set({ agentAccess: next });
     if (!saved) {
       settings.forgetWriteFailure();
-      return change({ fault: NOT_SAVED });
+      return fail(NOT_SAVED);
     }
     const outcome = saved.agentAccessRuntime;
     if (outcome?.state !== 'failed') return;
-    change({
-      fault: next.enabled
+    fail(
+      next.enabled
         ? `Agent access is saved as on, but Tavren Mail isn’t listening for agents: ${outcome.error} Turn it off and on again, or change the port.`
         : `Agent access is saved as off, but the agent listener didn’t close cleanly: ${outcome.error}`,
-    });
+    );
   }
 
   async function takeToken(answer: AgentTokenResult, refusal: string): Promise<void> {
     if (answer.status) status.set(answer.status);
-    if (!answer.ok) return change({ fault: answer.error || refusal });
+    if (!answer.ok) return fail(answer.error || refusal);
     const tokenRef = [answer.tokenRef, answer.status.tokenRef].find(isAgentTokenRef);
     // It is shown whatever becomes of the settings: it is good already, and there is no second time.
     change({ token: answer.token || null });
@@ -85,6 +95,12 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
     subscribe: state.subscribe,
     status,
 
+    /** For as long as what it says can be seen. */
+    attend(): () => void {
+      isOpen = true;
+      return () => void (isOpen = false);
+    },
+
     turn: (isOn: boolean) =>
       run('switch', async () => {
         try {
@@ -94,7 +110,7 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
           await persist({ ...stored(), enabled: false, tokenRef: null });
         } catch (error) {
           const reason = shownFailure(error, 'no reason was given');
-          change({ fault: `Could not turn agent access ${isOn ? 'on' : 'off'}: ${reason}` });
+          fail(`Could not turn agent access ${isOn ? 'on' : 'off'}: ${reason}`);
         }
       }),
 
@@ -104,7 +120,7 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
         try {
           await takeToken(await bridge().regenerateToken(), 'Could not regenerate the token.');
         } catch {
-          change({ fault: NOT_REGENERATED });
+          fail(NOT_REGENERATED);
         }
       });
     },
@@ -114,7 +130,7 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
         try {
           status.set(await bridge().beginNewLog());
         } catch (error) {
-          change({ fault: `Could not begin a new log: ${shownFailure(error, 'no reason was given')}` });
+          fail(`Could not begin a new log: ${shownFailure(error, 'no reason was given')}`);
         }
       }),
 
@@ -127,7 +143,7 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
         const answer = await bridge()
           .setPort(port)
           .catch(() => null);
-        if (answer && 'ok' in answer) return change({ fault: answer.error || 'Could not change the port.' });
+        if (answer && 'ok' in answer) return fail(answer.error || 'Could not change the port.');
         if (answer) status.set(answer);
         await persist({ ...stored(), port: sanitizeAgentPort(answer?.port ?? port) });
         if (!answer) void status.look();

@@ -39,7 +39,7 @@ async function show(
     listeningPort: stored.enabled ? stored.port : null,
     encryptionAvailable: true,
     collisionMessage: null,
-    tokenExpiresAt: null,
+    tokenExpiresAt: stored.tokenRef === null ? null : Date.now() + 60_000,
     logFault: null,
     ...options.status,
   });
@@ -96,6 +96,15 @@ test('shows a token once, then only the new one, and none after it is off', asyn
   ]);
 });
 
+test('who turns it off while a new token is made has it off', async () => {
+  await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) } });
+  await act(async () => {
+    fireEvent.click(button('Regenerate token'));
+    fireEvent.click(control());
+  });
+  assert.deepEqual([control().checked, settingsStore.snapshot().settings.agentAccess.enabled], [false, false]);
+});
+
 test('an answer without a token leaves no old one in sight', async () => {
   await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) }, token: '' });
   await click(button('Regenerate token'));
@@ -121,6 +130,15 @@ test('a token that has run out is told as a fault, and so is a log that can’t 
   assert.equal(screen.queryByRole('button', { name: 'Begin a new log' }), null);
 });
 
+test('a token that can’t be read any more, as after a lost keychain, is told as a fault until there is a new one', async () => {
+  const options = { stored: { enabled: true, port: 7326, tokenRef: refOf(9) }, status: { tokenExpiresAt: null } };
+  await show(options);
+  assert.match(screen.getByRole('alert').textContent, /can’t be read any more, so agents are turned away/);
+  Object.assign(options, { status: {} });
+  await click(button('Regenerate token'));
+  assert.equal(screen.queryByRole('alert'), null);
+});
+
 test('a port is taken as it may be, once, and keeps no click on the switch waiting for another', async () => {
   const asked = await show();
   const type = async (value: string) => {
@@ -137,6 +155,10 @@ test('a port is taken as it may be, once, and keeps no click on the switch waiti
     fireEvent.click(control());
   });
   assert.deepEqual(asked.at(-1), { enabled: true, port: 1024, tokenRef: refOf(1) });
+  // Escape closes the settings from within the field.
+  fireEvent.change(portField(), { target: { value: '2048' } });
+  await act(async () => cleanup());
+  assert.deepEqual(asked.at(-1), { enabled: true, port: 2048, tokenRef: refOf(1) });
 });
 
 const request: AgentAuditEntry = {

@@ -43,13 +43,15 @@ function Signatures() {
 
   return (
     <>
-      <Select
-        label="Signature for"
-        hint={hintFor(target, !isEmptySignature(saved))}
-        options={choices}
-        value={value}
-        onChange={setChosen}
-      />
+      <div className="tavren-mailbox-choice">
+        <Select
+          label="Signature for"
+          hint={hintFor(target, !isEmptySignature(saved))}
+          options={choices}
+          value={value}
+          onChange={setChosen}
+        />
+      </div>
       <SignatureEditor target={target} />
       {account && (
         <>
