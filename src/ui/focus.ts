@@ -74,6 +74,7 @@ function notePlace({ activeElement: at }: Document): void {
 export const placeBeforeMenu = (): HTMLElement | null => (writingPlace?.isConnected ? writingPlace : null);
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+export const isWriting = (): boolean => document.activeElement?.matches(FIELD) === true;
 
 /**
  * Buttons in a place with `data-in-passing`, such as a notice, leave the keyboard to whoever is writing. Within one dialog a
@@ -81,9 +82,9 @@ const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])
  */
 function keepWriting(event: MouseEvent): void {
   const place = event.target instanceof Element && event.target.closest('button')?.closest('[data-in-passing]');
-  const { activeElement } = document;
-  if (!place || !activeElement?.matches(FIELD)) return;
-  if (!place.closest('[role="dialog"], [role="alertdialog"]')?.contains(activeElement)) event.preventDefault();
+  if (!place || !isWriting()) return;
+  const dialog = place.closest('[role="dialog"], [role="alertdialog"]');
+  if (!dialog?.contains(document.activeElement)) event.preventDefault();
 }
 
 /** Until this task ends. */
