@@ -17,23 +17,20 @@ export interface NavigationPane {
   closeOverlay(): void;
 }
 
-const isWindowNarrow = () => window.matchMedia(NARROW_WINDOW).matches;
-
-function onWidthChanged(listener: () => void): () => void {
+function followWidth(listener: () => void): () => void {
   const query = window.matchMedia(NARROW_WINDOW);
   query.addEventListener('change', listener);
   return () => query.removeEventListener('change', listener);
 }
+const isWindowNarrow = () => window.matchMedia(NARROW_WINDOW).matches;
 
 export function useNavigationPane(): NavigationPane {
-  const isNarrow = useSyncExternalStore(onWidthChanged, isWindowNarrow);
   const [isCollapsed, setCollapsed] = useState(() => readText(NAV_COLLAPSED_STORAGE_KEY, pageStorage()) === '1');
   const [isOverlaid, setOverlaid] = useState(false);
-  useEffect(
-    // A window that shrinks by itself takes nothing away that somebody is about to click.
-    () => onWidthChanged(() => setOverlaid(isWindowNarrow() && document.querySelector(IN_USE) !== null)),
-    [],
-  );
+  // A window that shrinks by itself takes nothing away that somebody is about to click.
+  useEffect(() => followWidth(() => setOverlaid(isWindowNarrow() && document.querySelector(IN_USE) !== null)), []);
+  // It hears of a change after that: by then the folders may be hidden, and nobody uses them any more.
+  const isNarrow = useSyncExternalStore(followWidth, isWindowNarrow);
   useEffect(() => {
     if (!isOverlaid) return undefined;
     const leave = (event: Event) => {
