@@ -163,11 +163,14 @@ test('a letter arrives with its files and its picture, and nobody reads of its h
   await application.press('Enter');
   await application.untilFocusOn('Bcc');
   await application.act({ do: 'type', text: ZOE });
-  await application.goTo('Attach a file');
-  await application.press('Enter');
+  await application.goTo('Message body');
+  await application.press('Ctrl+End');
+  await application.act({ do: 'click', selector: '[aria-label="Attach a file"]' });
   await application.untilAsked(/./);
   await application.act({ do: 'chooseInDialog', paths: [plan] });
   await application.untilShown('Übersicht – Größe.pdf');
+  // Whoever has clicked goes on writing.
+  await application.press('b', 'i', 's');
   await application.act({ do: 'dropFiles', selector: '.composer', paths: [table] });
   await application.untilShown('Fähre.csv');
 
@@ -196,12 +199,12 @@ test('a letter arrives with its files and its picture, and nobody reads of its h
   for (const reader of [JOERG, ZOE]) {
     const letter = await letterIn(reader, subject);
     assert.deepEqual(
-      [letter.from, letter.to, letter.bcc, letter.text?.trim(), filesOf(letter)],
+      [letter.from, letter.to, letter.bcc, letter.text?.trim().split(/\s+/), filesOf(letter)],
       [
         { name: 'Nora Feldt', address: WORK },
         [{ name: 'Müller, Jörg', address: JOERG }],
         undefined,
-        'Schöne Grüße.',
+        ['Schöne', 'Grüße.', 'bis'],
         files,
       ],
     );

@@ -117,7 +117,7 @@ test('a saved message is byte for byte what the server has', async () => {
   const path = join(folder, 'tides.eml');
   await exportAs('Save message as eml', path);
   await application.untilShown('Saved tides.eml');
-  assert.deepEqual(readFileSync(path), (await onServer()).get('<tides@harbourline.example>'));
+  assert.equal(readFileSync(path, 'latin1'), (await onServer()).get('<tides@harbourline.example>')?.toString('latin1'));
 });
 
 test('a PDF shows the message with its own pictures, and calls nobody', async () => {

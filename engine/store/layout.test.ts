@@ -54,7 +54,7 @@ for (const [name, open] of Object.entries(files)) {
       () => open(path, KEY),
       (error) => error instanceof StoreRefused && error.reason === 'too_new',
     );
-    assert.deepEqual(readFileSync(path), before);
+    assert.ok(readFileSync(path).equals(before), path);
   });
 }
 

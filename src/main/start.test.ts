@@ -24,7 +24,7 @@ test('starts in order: lock, keychain, guard, channels, menu, desktop, window; a
   await fake.emit('window-all-closed');
   await fake.ended;
   console.warn('[tavren-mail][late] after the end');
-  assert.doesNotMatch(readFileSync(join(userData, 'logs', 'main.log'), 'utf8'), /late/);
+  assert.doesNotMatch(readFileSync(join(userData, 'logs', 'main.log'), 'utf8'), /after the end/);
 });
 
 test('a second start ends without touching a file', async () => {

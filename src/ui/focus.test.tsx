@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { setTimeout as delay } from 'node:timers/promises';
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useEffect, useState } from 'react';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import { asStep, claimFocus, focusModal, followSteps, leaveFocus, moveFocus } from './focus.ts';
@@ -93,4 +93,29 @@ test('what goes away leaves the focus behind only if it has it', async () => {
   assert.equal(document.activeElement, button);
   leaveFocus(button, field);
   assert.equal(document.activeElement, field);
+});
+
+test('a button that is clicked in passing leaves the keyboard in the field where somebody writes', () => {
+  render(
+    <>
+      <input aria-label="Letter" />
+      <div data-in-passing>
+        <button type="button">Undo</button> <i>Archived</i>
+      </div>
+      <div role="dialog" aria-label="Port">
+        <input aria-label="Port" />
+        <p data-in-passing>
+          <button type="button">New token</button>
+        </p>
+      </div>
+    </>,
+  );
+  const takesFocus = (field: string, target: string) => {
+    act(() => screen.getByRole('textbox', { name: field }).focus());
+    return fireEvent.mouseDown(screen.getByText(target));
+  };
+  assert.deepEqual(
+    [takesFocus('Letter', 'Undo'), takesFocus('Letter', 'Archived'), takesFocus('Port', 'New token')],
+    [false, true, true],
+  );
 });

@@ -11,6 +11,8 @@ let happening: Event | undefined;
 /** One whose consequences are drawn later. */
 let current: number | undefined;
 let isFollowing = false;
+/** Who opens a menu with the mouse while writing goes on there afterwards. */
+let writingPlace: HTMLElement | null = null;
 
 const STEPS = ['keydown', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
@@ -45,7 +47,10 @@ export function followSteps(page: Document): () => void {
   isFollowing = true;
   const take = (event: Event) => {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
-    if (isStep) steps++;
+    if (isStep) {
+      steps++;
+      notePlace(page);
+    }
     // Of what a script presses, the consequences are drawn after it.
     if (!event.isTrusted) goOnWith(steps);
     // A click may move the focus, which is another event within it.
@@ -53,10 +58,33 @@ export function followSteps(page: Document): () => void {
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
+  page.addEventListener('mousedown', keepWriting);
   return () => {
     for (const type of types) page.removeEventListener(type, take, true);
+    page.removeEventListener('mousedown', keepWriting);
     isFollowing = false;
   };
+}
+
+function notePlace({ activeElement: at }: Document): void {
+  if (!at?.closest('[role="menu"]')) writingPlace = at?.matches(FIELD) ? (at as HTMLElement) : null;
+}
+
+/** Where somebody was writing when the menu that is open now, or closes, was opened. */
+export const placeBeforeMenu = (): HTMLElement | null => (writingPlace?.isConnected ? writingPlace : null);
+
+const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+export const isWriting = (): boolean => document.activeElement?.matches(FIELD) === true;
+
+/**
+ * Buttons in a place with `data-in-passing`, such as a notice, leave the keyboard to whoever is writing. Within one dialog a
+ * click leaves the field, which may take over what was typed only then.
+ */
+function keepWriting(event: MouseEvent): void {
+  const place = event.target instanceof Element && event.target.closest('button')?.closest('[data-in-passing]');
+  if (!place || !isWriting()) return;
+  const dialog = place.closest('[role="dialog"], [role="alertdialog"]');
+  if (!dialog?.contains(document.activeElement)) event.preventDefault();
 }
 
 /** Until this task ends. */

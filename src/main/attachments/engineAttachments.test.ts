@@ -215,7 +215,7 @@ test('a page gets a file’s content, and of an invitation no more than a text',
 
 test('files are kept sealed within their budget, and a damaged cache keeps none from the user', async () => {
   const key = (attachmentId: string) => ({ accountId: 'a', messageId: 'm', attachmentId });
-  const meta = { filename: 'secret.txt', mime: 'text/plain' };
+  const meta = { filename: 'harbour-plans.txt', mime: 'text/plain' };
   const put = (id: string, size: number, now: number) =>
     putCachedAttachment(cache, key(id), Buffer.alloc(size, id), meta, 100, now);
   assert.deepEqual(put('1', 40, 1), { ok: true, bytes: 40, evicted: 0 });
@@ -232,7 +232,7 @@ test('files are kept sealed within their budget, and a damaged cache keeps none 
   assert.deepEqual([await read('2'), asked], ['22222', 0]);
   const [account] = readdirSync(join(folder, 'attachment-cache'));
   const manifest = join(folder, 'attachment-cache', account!, 'manifest.json');
-  assert.doesNotMatch(readFileSync(manifest, 'latin1'), /secret/);
+  assert.ok(!readFileSync(manifest).includes('harbour-plans'), manifest);
   writeFileSync(manifest, 'damaged');
   assert.deepEqual([await read('2'), await read('2'), asked], ['fresh', 'fresh', 1]);
   assert.ok(existsSync(manifest));

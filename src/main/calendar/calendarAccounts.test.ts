@@ -9,13 +9,14 @@ import { CalendarCredentialStore, parseStoredCalendarAccount } from './calendarC
 import { setUpCalendars } from './fakeCalendarEngine.ts';
 
 const ANN = 'cal:caldav:ann@one.example';
+const PASSWORD = 'lantern-4471-quay';
 const VAULT = 'tavren-mail-calendar-credentials.enc';
 const REFUSED = { event: 'task_result', ok: false, error: 'auth_required: dav.example does not know this password' };
 const addition = (change: object = {}) => ({
   provider: 'caldav',
   calendarUrl: ' https://dav.example/ann ',
   email: 'ann@one.example',
-  credential: 'secret',
+  credential: PASSWORD,
   ...change,
 });
 const refusal = (reason: string) => ({ ok: false, reason });
@@ -48,7 +49,7 @@ test('an account is checked by the engine, kept encrypted, and told to every new
   const asked = heard().find(isUpsert);
   assert.equal(asked?.is_new, true);
   const config = { calendar_url: 'https://dav.example/ann' };
-  const credential = { username: 'ann@one.example', password: 'secret' };
+  const credential = { username: 'ann@one.example', password: PASSWORD };
   const row = {
     account_id: ANN,
     provider: 'caldav',
@@ -57,14 +58,14 @@ test('an account is checked by the engine, kept encrypted, and told to every new
     display_name: null,
   };
   assert.deepEqual(await replayed(set), [{ ...row, config, credential }]);
-  for (const name of readdirSync(userData)) assert.doesNotMatch(readFileSync(join(userData, name), 'utf8'), /secret/);
+  for (const name of readdirSync(userData)) assert.ok(!readFileSync(join(userData, name)).includes(PASSWORD), name);
 
   const feed = addition({ provider: 'proton-ics', calendarUrl: 'https://p.example/x?Key=1', writeEnabled: true });
   await call(CALENDAR_IPC.addAccount, feed);
   const proton = (await replayed(set))[1];
   assert.deepEqual(
     [proton?.write_enabled, proton?.config, proton?.credential?.auth_header],
-    [false, { ics_feed_url: 'https://p.example/x?Key=1' }, 'Bearer secret'],
+    [false, { ics_feed_url: 'https://p.example/x?Key=1' }, `Bearer ${PASSWORD}`],
   );
 
   assert.deepEqual(await call(CALENDAR_IPC.removeAccount, { accountId: ANN }), { ok: true, accountId: ANN });
@@ -253,14 +254,14 @@ test('accounts that a locked keychain hid from the engine are told to it once th
   for (const _ of [1, 2]) await call(CALENDAR_IPC.listAccounts);
   assert.deepEqual(
     heard().map((command) => isUpsert(command) && command.credential?.password),
-    ['secret'],
+    [PASSWORD],
   );
 });
 
 const record = (change: { account?: object; config?: object; credential?: object }) => ({
   account: { account_id: 'a', provider: 'caldav', ...change.account },
   config_json: JSON.stringify({ calendar_url: 'https://dav.example', ...change.config }),
-  credential: { username: 'ann', password: 'secret', ...change.credential },
+  credential: { username: 'ann', password: PASSWORD, ...change.credential },
 });
 
 test.for<[name: string, value: unknown, isGood: boolean]>([
@@ -282,7 +283,7 @@ test('an early record of a feed gets the key that the engine reads there', () =>
   assert.deepEqual(parseStoredCalendarAccount(early), {
     account: { account_id: 'a', provider: 'proton', write_enabled: false, email: null, display_name: null },
     config_json: '{"ics_feed_url":"https://dav.example"}',
-    credential: { username: 'ann', password: 'secret' },
+    credential: { username: 'ann', password: PASSWORD },
   });
   assert.throws(() => calendarAddConfig('proton', ' '), /empty calendar URL/);
   assert.throws(() => calendarAddConfig('exchange', 'https://dav.example'), /unknown provider 'exchange'/);

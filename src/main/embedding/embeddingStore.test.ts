@@ -265,8 +265,8 @@ test('where one of the two files can not be used, nothing is made and nothing ch
   await assert.rejects(pruneAccountEmbeddingsAtPath(vectorPath(), ADA, other), /not a database/);
   writeFileSync(join(folder, 'foreign'), Buffer.alloc(8192, 7));
   assert.throws(() => new SqliteEmbeddingStore(mailPath(), join(folder, 'foreign'), KEYRING), /not a database/);
-  assert.deepEqual(readFileSync(vectorPath()), before);
-  assert.deepEqual(readFileSync(join(folder, 'foreign')), Buffer.alloc(8192, 7));
+  assert.ok(readFileSync(vectorPath()).equals(before), vectorPath());
+  assert.ok(readFileSync(join(folder, 'foreign')).equals(Buffer.alloc(8192, 7)), 'foreign');
   assert.deepEqual(
     readdirSync(folder).filter((name) => /^(?:no|new)/.test(name)),
     [],

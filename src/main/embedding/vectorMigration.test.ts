@@ -160,7 +160,7 @@ test('nothing is read, written or left behind a link', () => {
   fs.symlinkSync(other, path);
   openVectorDb(path, KEYRING, false).close();
   assert.ok(fs.lstatSync(path).isFile());
-  assert.deepEqual(fs.readFileSync(other), before);
+  assert.ok(fs.readFileSync(other).equals(before), other);
 });
 
 test('a file that another program reads stays as it is, and so does one beside an unfinished exchange', () => {
@@ -173,5 +173,5 @@ test('a file that another program reads stays as it is, and so does one beside a
   fs.writeFileSync(parked(), 'SQLite format 3\0');
   assert.throws(() => encryptVectorFileInPlace(path, KEYRING), /beside a plaintext file; both left untouched/);
   assert.deepEqual(fs.readdirSync(folder), [NAME, NAME + VECTOR_PARKED_SUFFIX]);
-  assert.deepEqual(fs.readFileSync(path), before);
+  assert.ok(fs.readFileSync(path).equals(before), path);
 });

@@ -80,8 +80,8 @@ test('a sender styles the own letter alone, and every letter fits on the paper',
   });
   const result = await printing.renderPdf({ messages });
   const pdf = result.ok ? result.pdf.toString('latin1') : result.reason;
-  assert.match(pdf, /^%PDF-/);
-  assert.doesNotMatch(pdf, /\/MediaBox \[0 0 144 144\]/);
+  assert.match(pdf.slice(0, 20), /^%PDF-/);
+  assert.ok(!pdf.includes('/MediaBox [0 0 144 144]'));
   const endless = letter('<div style="height: 20000000px">');
   assert.deepEqual(await printing.renderPdf(endless), { ok: false, reason: 'too_long' });
 }, 60_000);

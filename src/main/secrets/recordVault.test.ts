@@ -115,7 +115,7 @@ test('records come back after the key does, and one generation is kept beside th
   writeFileSync(vault.tempPath, 'left by a crash');
   chmodSync(vault.tempPath, 0o644);
   vault.upsert('b', 'Bo');
-  assert.deepEqual(readFileSync(vault.backupPath), first);
+  assert.ok(readFileSync(vault.backupPath).equals(first), vault.backupPath);
   assert.deepEqual([modeOf(vault.filePath), modeOf(vault.backupPath)], [0o600, 0o600]);
   for (const path of [vault.filePath, vault.backupPath]) assert.ok(!readFileSync(path).includes('Adalbertine'), path);
 
@@ -157,7 +157,7 @@ test('a keychain that fails in the middle leaves everything as it was', () => {
     throw new Error('locked');
   };
   assert.throws(() => vault.upsert('b', 'Bo'), /locked/);
-  assert.deepEqual(readFileSync(vault.filePath), before);
+  assert.ok(readFileSync(vault.filePath).equals(before), vault.filePath);
   assert.deepEqual(readdirSync(dir), ['pets.enc']);
 });
 

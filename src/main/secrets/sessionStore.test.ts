@@ -7,7 +7,7 @@ import { createFakeCipher } from './fakeCipher.ts';
 import { SessionStore } from './sessionStore.ts';
 
 const EXPIRY = '2030-01-07T12:00:00Z';
-const session = { token: 'tok-1', entitlements: ['tavren', 'other', 42, 'ostrel'], expiresAt: EXPIRY };
+const session = { token: 'token-of-this-session', entitlements: ['tavren', 'other', 42, 'ostrel'], expiresAt: EXPIRY };
 
 test('a session is offered until it expires, and is never written in the clear', () => {
   const dir = mkdtempSync(join(tmpdir(), 'session-'));
@@ -16,7 +16,7 @@ test('a session is offered until it expires, and is never written in the clear',
   const store = new SessionStore(dir, cipher, () => now);
   assert.equal(store.get(), null);
   assert.equal(store.set(session), true);
-  assert.doesNotMatch(readFileSync(store.filePath, 'utf8'), /tok-1/);
+  assert.ok(!readFileSync(store.filePath).includes(session.token), store.filePath);
   assert.deepEqual(store.get(), { ...session, entitlements: ['tavren', 'ostrel'] });
   now += 1;
   assert.equal(store.get(), null);

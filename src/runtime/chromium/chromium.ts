@@ -15,7 +15,7 @@ import { createEmitter } from './emitter.ts';
 import { createFirstPlace, type SystemLook } from './firstPlace.ts';
 import { createHosts } from './hosts.ts';
 import { createKeychain, openKeychain, takeKeychain } from './keychain.ts';
-import { sayLastWords } from './lastWords.ts';
+import { refusedStart, sayLastWords } from './lastWords.ts';
 import { createMenus } from './menus.ts';
 import { createNotifications } from './notifications.ts';
 import { grantPermissions } from './permissions.ts';
@@ -231,7 +231,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   function sayWhy(reason: unknown) {
     const isKnown = reason instanceof CannotShowWindowsError;
     console.error(isKnown ? reason.message : reason);
-    if (isKnown && !isHeadless) sayLastWords(appName, reason.message, platform, env);
+    if (!isHeadless) sayLastWords(appName, refusedStart(reason, appName, userDataDir), platform, env);
   }
   const open = async () => (await hosts.get()).windows;
 

@@ -1,6 +1,6 @@
 /** Says why there are no windows. Whoever clicked an icon reads no terminal, and the browser cannot be asked. */
 import { delimiter, join } from 'node:path';
-import { hasDisplay, isProgram } from './browser.ts';
+import { CannotShowWindowsError, hasDisplay, isProgram } from './browser.ts';
 import { startProgram } from './programs.ts';
 
 export interface LastWordsPlace {
@@ -51,6 +51,19 @@ export function lastWords(
   const [name, text] = [JSON.stringify(title), JSON.stringify(message)];
   const details = [name, '0', '"dialog-error"', name, text, '[]', "{'urgency': <byte 2>}", '0'];
   return { program: 'gdbus', args: ['call', '--session', ...NOTIFY, ...details] };
+}
+
+/** Why a start came to nothing, for whoever can do something about it. */
+export function refusedStart(reason: unknown, appName: string, folder: string): string {
+  if (reason instanceof CannotShowWindowsError) return reason.message;
+  const { code = '', message } = reason as NodeJS.ErrnoException;
+  if (['EACCES', 'EPERM', 'EROFS'].includes(code)) {
+    return `${appName} can’t start, because you may not write in its folder ${folder}. Perhaps it belongs to another user since a start with “sudo”: please make it yours, then start again.`;
+  }
+  if (['ENOSPC', 'EDQUOT'].includes(code)) {
+    return `${appName} can’t start, because the disk is full: please make room, then start again.`;
+  }
+  return `${appName} can’t start: ${message}`;
 }
 
 /** The sentence stays when this process ends, which it may do at once. */

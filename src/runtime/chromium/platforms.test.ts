@@ -6,7 +6,7 @@ import { test } from 'vitest';
 import { formatAccelerator, matches, parseAccelerator } from './accelerators.ts';
 import { findBrowser } from './browser.ts';
 import { systemFileDialog, type FileRequest } from './fileDialogs.ts';
-import { lastWords } from './lastWords.ts';
+import { lastWords, refusedStart } from './lastWords.ts';
 import { mayLoad } from './requests.ts';
 import { openerFor } from './systemShell.ts';
 import { userFolder } from './userFolders.ts';
@@ -89,6 +89,14 @@ test('names and addresses reach other programs as arguments or data, never as pa
     'explorer.exe',
     ['https://a.example/?a=1&calc'],
   ]);
+});
+
+test('a start that is refused says what can be done, and every other one why', () => {
+  const words = (code?: string) =>
+    refusedStart(Object.assign(new Error('a mistake'), { code }), 'Harbour Mail', '/home/ada/mail');
+  assert.match(words('EACCES'), /you may not write in its folder \/home\/ada\/mail\./);
+  assert.match(words('ENOSPC'), /the disk is full/);
+  assert.equal(words(), 'Harbour Mail can’t start: a mistake');
 });
 
 test('downloads go where the desktop has them, whatever that folder is called', () => {

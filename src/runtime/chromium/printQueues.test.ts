@@ -42,7 +42,7 @@ test('where the system has no print dialog, one over its print queues stands in'
     for (const key of ['Tab', '3', 'Tab', '2', '-', 'Enter', '4', 'Enter']) await dialog.press(key);
   };
   assert.deepEqual(await print(), { ok: true });
-  assert.match(readFileSync(taken, 'latin1'), /^-d Front_Desk -n 3 -t Queue Test -P 2-4\n%PDF-/);
+  assert.match(readFileSync(taken, 'latin1').slice(0, 100), /^-d Front_Desk -n 3 -t Queue Test -P 2-4\n%PDF-/);
 
   setUpPrinters(['Attic'], 'echo "lp: out of order" >&2; exit 1');
   work = (dialog) => dialog.click('Print');

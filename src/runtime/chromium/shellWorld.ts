@@ -19,8 +19,8 @@ export type ShellMessage =
   | { kind: 'painted' }
   /** Somebody types or clicks; told a few times a second at most. */
   | { kind: 'used' }
-  /** Somebody clicks or types into a page that is covered. */
-  | { kind: 'covered' }
+  /** Somebody clicks or types into a page that is covered. `key` as a keyboard event has it, unless it is part of a shortcut. */
+  | { kind: 'covered'; key?: string }
   /** The menu bar that the document started with. */
   | { kind: 'bar'; menu: number }
   | {
@@ -50,6 +50,8 @@ export interface Shell {
    * may be the first of a double click, whose second was meant for what is gone.
    */
   cover(isCovered: boolean, clicked?: ScreenPlace): void;
+  /** A key that somebody pressed elsewhere who meant the field in which they were writing. It does nothing without one. */
+  write(key: string): void;
   selectWord(): void;
   copy(text: string): boolean;
 }
@@ -137,7 +139,8 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   );
   const ZOOM = new Set(['+', '-', '=', '0']);
   const SYSTEM_MAC = new Set(['h', 'm', '`', 'tab', ' ']);
-  const FORMATTING = new Set(['b', 'i', 'u']);
+  /** In what somebody writes: its formatting, and the browser's own search. */
+  const WRITING = new Set(['b', 'i', 'u', 'f']);
 
   /** Keys that work on the text or belong to the operating system; the browser's other shortcuts have no place here. */
   function isLeftToBrowser(event: KeyboardEvent): boolean {
@@ -149,8 +152,9 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
     if (event.getModifierState('AltGraph')) return true;
     if (command) {
       const target = event.composedPath()[0];
-      const isFormatting = FORMATTING.has(key) && target instanceof HTMLElement && target.isContentEditable;
-      return EDITING.has(key) || ZOOM.has(key) || isFormatting || (isMac && SYSTEM_MAC.has(key));
+      const isText =
+        target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
+      return EDITING.has(key) || ZOOM.has(key) || (isText && WRITING.has(key)) || (isMac && SYSTEM_MAC.has(key));
     }
     if (event.altKey && !isMac) return key.length > 1 && !['arrowleft', 'arrowright', 'home'].includes(key);
     return true;
@@ -273,7 +277,10 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
     event.preventDefault();
     event.stopImmediatePropagation();
     if (lifting) return;
-    if (event.type === 'pointerdown' || event.type === 'keydown') tell({ kind: 'covered' });
+    if (event.type === 'pointerdown') tell({ kind: 'covered' });
+    if (event.type !== 'keydown') return;
+    const { key, ctrlKey, metaKey, altKey } = event as KeyboardEvent;
+    tell({ kind: 'covered', ...(!ctrlKey && !metaKey && !altKey && { key }) });
   }
   const POINTER = 'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu dragover drop';
   for (const name of [...POINTER.split(' '), ...KEY_EVENTS]) window.addEventListener(name, refuse, true);
@@ -307,6 +314,11 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
       if (isCovered) document.documentElement.append(shield);
       else if (clicked) lifting = setTimeout(() => shield.remove(), SECOND_CLICK_MS);
       else shield.remove();
+    },
+    write(key) {
+      if (key === 'Backspace') document.execCommand('delete');
+      else if (key !== 'Enter') document.execCommand('insertText', false, key);
+      else if (!(document.activeElement instanceof HTMLInputElement)) document.execCommand('insertParagraph');
     },
     selectWord() {
       const selection = window.getSelection();

@@ -249,7 +249,7 @@ function ShownHere() {
       label="Show Tavren-linked cloud mailboxes"
       hint="Until this is on, the mailbox is connected in Tavren but not shown here."
       isChecked={settings.ingestionAutoPopulate}
-      onChange={(ingestionAutoPopulate) => void set({ ingestionAutoPopulate })}
+      onChange={(ingestionAutoPopulate) => set({ ingestionAutoPopulate })}
     />
   );
 }

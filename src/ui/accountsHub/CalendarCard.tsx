@@ -40,16 +40,13 @@ export function CalendarCard({ account, bridge, list }: CalendarCardProps) {
   const cardRef = useRef<HTMLDivElement>(null);
   // Of a calendar that was removed, the keyboard goes on to the way to add one.
   useFocusHeir(cardRef, 'button.tavren-row');
-  const [isBusy, setBusy] = useState(false);
   const [fault, setFault] = useState<string | null>(null);
 
   const change = async (isOn: boolean) => {
-    setBusy(true);
     setFault(null);
     const answer = await bridge
       .setWriteEnabled?.({ accountId, writeEnabled: isOn })
       .catch((error: unknown) => ({ ok: false as const, reason: shownFailure(error, 'no answer') }));
-    setBusy(false);
     if (answer?.ok) list.put(answer.account);
     else setFault(`Calendar writes weren’t turned ${isOn ? 'on' : 'off'}: ${answer?.reason ?? 'no answer'}`);
   };
@@ -83,8 +80,7 @@ export function CalendarCard({ account, bridge, list }: CalendarCardProps) {
             }
             isChecked={writeEnabled}
             isDisabled={readOnlyProvider}
-            isBusy={isBusy}
-            onChange={(isOn) => void change(isOn)}
+            onChange={change}
           />
           <FeedbackLine feedback={fault === null ? null : { isFault: true, text: fault }} />
         </div>

@@ -42,6 +42,9 @@ function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventW
     [PLATFORM_READ_IPC.platformCalendar]: () => refused(cloud),
     [CALENDAR_IPC.listAccounts]: () => (isRunning ? { ok: true, accounts: [ACCOUNT] } : refused('engine_unavailable')),
     [CALENDAR_IPC.listLocalEvents]: () => (events ? { ok: true, events } : refused('engine_unavailable')),
+    [IPC.confirmIntent]: () => ({ ok: true, token: 'yes' }),
+    // Its server takes its time.
+    [CALENDAR_IPC.createEvent]: () => new Promise(() => {}),
   });
   render(<CalendarView />);
   return push;
@@ -157,4 +160,15 @@ test('an event can be begun while the mail engine starts again, and is saved onc
   push(IPC.engineEvent, { event: 'calendar_sync_status', calendar_account_id: ACCOUNT.accountId, state: 'syncing' });
   await waitFor(() => assert.equal(screen.getByLabelText<HTMLSelectElement>('Calendar account').value, 'cal:a'));
   assert.equal((await titleField()).value, 'Lunch');
+});
+
+test('whoever begins the next event while one is being saved writes it at once', async () => {
+  open();
+  await screen.findByText('Crane');
+  pressNew();
+  await type('Lunch');
+  fireEvent.click(screen.getByRole('button', { name: 'Save' }));
+  await screen.findByRole('button', { name: 'Close, and go on saving' });
+  fireEvent.keyDown(await titleField(), { key: 'n' });
+  assert.equal((await titleField()).value, '');
 });

@@ -188,8 +188,6 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   /** One that is on its way only leaves the mail that it covers. */
   const close = () => (isOnItsWay && desk.canFold ? desk.fold() : void desk.close(letter));
   const press = (event: KeyboardEvent) => {
-    // The browser searches the letter; the mail's own search would look below it.
-    if (event.key.toLowerCase() === 'f' && (event.ctrlKey || event.metaKey)) event.stopPropagation();
     // Menus and the review lie elsewhere in the document and have an Escape of their own.
     if (event.key !== 'Escape' || !sectionRef.current?.contains(event.target as Node)) return;
     event.preventDefault();

@@ -37,7 +37,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
         }))
       : [{ kind: 'note', label: 'No saved templates' }];
   return (
-    <div className="composer-actions">
+    <div className="composer-actions" data-in-passing>
       <p className="composer-send-note" role="status">
         {props.note}
       </p>

@@ -13,7 +13,12 @@ export interface BannerProps extends Omit<ComponentPropsWithRef<'div'>, 'classNa
 
 export function Banner({ tone, title, children, actions, onDismiss, ...rest }: BannerProps) {
   return (
-    <div role={tone === 'danger' ? 'alert' : 'status'} {...rest} className={`tavren-banner tavren-banner--${tone}`}>
+    <div
+      role={tone === 'danger' ? 'alert' : 'status'}
+      {...rest}
+      className={`tavren-banner tavren-banner--${tone}`}
+      data-in-passing
+    >
       <TavrenIcon name={`status-${tone}`} />
       <div className="tavren-banner-text">
         {title && (

@@ -1,6 +1,7 @@
 /** Yes-or-no and one-of-several controls. All are the browser's own inputs, so every key works as users know it. */
 import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { FieldNote } from './Field.tsx';
+import { useLastPress } from './lastPress.ts';
 import { moveFocus } from '../focus.ts';
 
 export interface ToggleProps {
@@ -8,7 +9,8 @@ export interface ToggleProps {
   hint?: ReactNode;
   isChecked: boolean;
   isDisabled?: boolean;
-  onChange(isChecked: boolean): void;
+  /** Answers a promise where the change takes a while. */
+  onChange(isChecked: boolean): unknown;
 }
 
 interface ChoiceRowProps extends Omit<ToggleProps, 'onChange'> {
@@ -55,9 +57,9 @@ export function Checkbox({ isMixed = false, ...props }: ToggleProps & { isMixed?
   );
 }
 
-/** While `isBusy` it takes no second click, but keeps the focus, which a disabled control would lose. */
-export function Switch({ isBusy = false, ...props }: ToggleProps & { isBusy?: boolean }) {
+export function Switch(props: ToggleProps) {
   const noteId = useId();
+  const { shown, isBusy, press } = useLastPress(props.isChecked, props.onChange);
   return (
     <ChoiceRow
       {...props}
@@ -67,12 +69,12 @@ export function Switch({ isBusy = false, ...props }: ToggleProps & { isBusy?: bo
         <input
           type="checkbox"
           role="switch"
-          aria-checked={props.isChecked}
-          checked={props.isChecked}
+          aria-checked={shown}
+          checked={shown}
           disabled={props.isDisabled}
-          aria-disabled={isBusy || undefined}
+          aria-busy={isBusy || undefined}
           aria-describedby={props.hint ? noteId : undefined}
-          onChange={(event) => !isBusy && props.onChange(event.target.checked)}
+          onChange={(event) => press(event.target.checked)}
         />
       }
     />
@@ -90,7 +92,8 @@ export interface ChoiceGroupProps<Value extends string> {
   label: string;
   options: readonly ChoiceOption<Value>[];
   value: Value;
-  onChange(value: Value): void;
+  /** Answers a promise where the change takes a while. */
+  onChange(value: Value): unknown;
 }
 
 /** The arrow keys are the browser's own; it has none for the ends. */
@@ -105,6 +108,7 @@ function chooseEnd(event: KeyboardEvent<HTMLElement>): void {
 
 export function RadioGroup<Value extends string>({ label, options, value, onChange }: ChoiceGroupProps<Value>) {
   const name = useId();
+  const { shown, press } = useLastPress(value, onChange);
   return (
     <fieldset className="tavren-choices" role="radiogroup" onKeyDown={chooseEnd}>
       <legend className="tavren-field-label">{label}</legend>
@@ -113,16 +117,16 @@ export function RadioGroup<Value extends string>({ label, options, value, onChan
           {...option}
           key={option.value}
           look="radio"
-          isChecked={option.value === value}
+          isChecked={option.value === shown}
           noteId={`${name}-${option.value}`}
           input={
             <input
               type="radio"
               name={name}
-              checked={option.value === value}
+              checked={option.value === shown}
               disabled={option.isDisabled}
               aria-describedby={option.hint ? `${name}-${option.value}` : undefined}
-              onChange={() => onChange(option.value)}
+              onChange={() => press(option.value)}
             />
           }
         />
@@ -134,6 +138,7 @@ export function RadioGroup<Value extends string>({ label, options, value, onChan
 /** A few short, equal choices side by side. */
 export function SegmentedControl<Value extends string>({ label, options, value, onChange }: ChoiceGroupProps<Value>) {
   const name = useId();
+  const { shown, press } = useLastPress(value, onChange);
   return (
     <fieldset className="tavren-segments" role="radiogroup" aria-label={label} onKeyDown={chooseEnd}>
       {options.map((option) => (
@@ -141,9 +146,9 @@ export function SegmentedControl<Value extends string>({ label, options, value, 
           <input
             type="radio"
             name={name}
-            checked={option.value === value}
+            checked={option.value === shown}
             disabled={option.isDisabled}
-            onChange={() => onChange(option.value)}
+            onChange={() => press(option.value)}
           />
           <span className="tavren-segment">{option.label}</span>
         </label>

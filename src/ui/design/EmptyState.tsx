@@ -16,7 +16,7 @@ export interface EmptyStateProps {
 
 export function EmptyState({ title, hint, visual, icon, action }: EmptyStateProps) {
   return (
-    <div className="tavren-empty" role="note">
+    <div className="tavren-empty" role="note" data-in-passing>
       {icon ? <span aria-hidden="true">{icon}</span> : visual && <EmptyStateVisual visual={visual} />}
       <h2>{title}</h2>
       {hint && <p>{hint}</p>}
@@ -35,7 +35,7 @@ export interface ReadFailureProps {
 
 export function ReadFailure({ what, message, onRetry }: ReadFailureProps) {
   return (
-    <div className="tavren-empty" role="alert">
+    <div className="tavren-empty" role="alert" data-in-passing>
       <EmptyStateVisual visual={{ state: 'read_failed' }} />
       <h2>{`Couldn’t load ${what}`}</h2>
       {message && <p>{message}</p>}

@@ -1,6 +1,7 @@
 /** Text and choice fields: a label above, a hint below, and in the hint's place the error once there is one. */
 import { useEffect, useId, useRef, useState, type ComponentPropsWithRef, type FocusEvent, type ReactNode } from 'react';
 import { IconButton } from './Button.tsx';
+import { useLastPress } from './lastPress.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 
 interface FieldText {
@@ -104,22 +105,26 @@ export interface SelectOption {
   isDisabled?: boolean;
 }
 
-export interface SelectProps extends FieldText, Omit<ComponentPropsWithRef<'select'>, 'id' | 'children' | 'onChange'> {
+export interface SelectProps
+  extends FieldText, Omit<ComponentPropsWithRef<'select'>, 'id' | 'children' | 'value' | 'onChange'> {
   options: readonly SelectOption[];
-  onChange?(value: string): void;
+  value: string;
+  /** Answers a promise where the change takes a while. */
+  onChange(value: string): unknown;
 }
 
 /** More than these come once the page rests: nobody opens the list before. */
 const FIRST_OPTIONS = 20;
 
-export function Select({ label, hint, error, options, className, onChange, ...select }: SelectProps) {
+export function Select({ label, hint, error, options, className, value, onChange, ...select }: SelectProps) {
+  const { shown: chosen, press } = useLastPress(value, onChange);
   const [isWhole, setWhole] = useState(options.length <= FIRST_OPTIONS || !('requestIdleCallback' in window));
   useEffect(() => {
     if (isWhole) return undefined;
     const waiting = requestIdleCallback(() => setWhole(true));
     return () => cancelIdleCallback(waiting);
   }, [isWhole]);
-  const shown = isWhole ? options : options.filter(({ value }, at) => at < FIRST_OPTIONS || value === select.value);
+  const shown = isWhole ? options : options.filter((option, at) => at < FIRST_OPTIONS || option.value === chosen);
   return (
     <Field label={label} hint={hint} error={error}>
       {(control) => (
@@ -127,7 +132,8 @@ export function Select({ label, hint, error, options, className, onChange, ...se
           {...select}
           {...control}
           className={`tavren-input tavren-select ${className ?? ''}`}
-          onChange={(event) => onChange?.(event.target.value)}
+          value={chosen}
+          onChange={(event) => press(event.target.value)}
         >
           {shown.map(({ value, label, isDisabled }) => (
             <option key={value} value={value} disabled={isDisabled}>

@@ -17,7 +17,7 @@ export function ListStatus({ tone, title, text, children, done, ...rest }: ListS
   const statusRef = useRef<HTMLDivElement>(null);
   useFocusHeir(statusRef, '[role=listbox]');
   return (
-    <div role="status" {...rest} ref={statusRef} className="list-status" data-tone={tone}>
+    <div role="status" {...rest} ref={statusRef} className="list-status" data-tone={tone} data-in-passing>
       {done !== undefined && <span className="list-status-done" style={{ width: `${done * 100}%` }} />}
       <strong>{title}</strong>
       {children} <p data-tooltip={text}>{text}</p>

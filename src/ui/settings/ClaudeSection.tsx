@@ -60,19 +60,22 @@ interface ConnectProps {
 function Connect({ isExpired, isLoading, onConnect }: ConnectProps) {
   const [kind, setKind] = useState<ClaudeCredentialKind>('api_key');
   const [credential, setCredential] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  const [fault, setFault] = useState<string>();
+  /** What is being tried now. */
+  const [tried, setTried] = useState<ClaudeCredentialKind | null>(null);
+  const [fault, setFault] = useState<{ kind: ClaudeCredentialKind; text: string }>();
   const { field, placeholder } = KINDS[kind];
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (isBusy || isLoading) return;
-    if (credential.trim() === '') return setFault(`Paste your ${field === 'API key' ? field : field.toLowerCase()}.`);
-    setBusy(true);
+    if (tried || isLoading) return;
+    if (credential.trim() === '') {
+      return setFault({ kind, text: `Paste your ${field === 'API key' ? field : field.toLowerCase()}.` });
+    }
+    setTried(kind);
     const result = await onConnect(credential.trim(), { kind });
-    setBusy(false);
+    setTried(null);
     if (result.ok) setCredential('');
-    else setFault(result.message);
+    else setFault({ kind, text: result.message });
   };
 
   return (
@@ -85,8 +88,6 @@ function Connect({ isExpired, isLoading, onConnect }: ConnectProps) {
         options={WAYS}
         value={kind}
         onChange={(chosen) => {
-          // The answer that is on its way is about this one.
-          if (isBusy) return;
           setKind(chosen);
           setCredential('');
           setFault(undefined);
@@ -100,16 +101,16 @@ function Connect({ isExpired, isLoading, onConnect }: ConnectProps) {
             ? 'Recommended. It is kept encrypted on this device.'
             : 'It is kept encrypted on this device.'
         }
-        error={fault}
+        error={fault && (fault.kind === kind ? fault.text : `${KINDS[fault.kind].way}: ${fault.text}`)}
         value={credential}
-        readOnly={isBusy}
+        readOnly={tried === kind}
         onChange={(event) => {
           setCredential(event.target.value);
           setFault(undefined);
         }}
       />
       <div className="tavren-settings-actions">
-        <Button type="submit" look="primary" isBusy={isBusy}>
+        <Button type="submit" look="primary" isBusy={tried !== null}>
           Connect
         </Button>
         {kind === 'api_key' && (

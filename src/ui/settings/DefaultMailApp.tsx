@@ -1,11 +1,10 @@
 /** Whether mail links of other programs open here. What the switch shows is what the main process answered. */
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { TavrenMailtoDefaultClientSurface } from '../../../bridge/bridge.ts';
 import type { MailtoDefaultClientState } from '../../../bridge/compose.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Switch } from '../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
-import { leaveFocus } from '../focus.ts';
 
 type Known = 'unsupported' | 'unread' | 'unreadable' | MailtoDefaultClientState;
 
@@ -46,8 +45,6 @@ function noteOn(wanted: boolean, { isDefault }: MailtoDefaultClientState): Feedb
 export function DefaultMailApp() {
   const [known, setKnown] = useState<Known>(() => (surface() ? 'unread' : 'unsupported'));
   const [note, setNote] = useState<Feedback | null>(null);
-  const [isChanging, setChanging] = useState(false);
-  const focusedBefore = useRef<HTMLElement | null>(null);
 
   useEffect(() => {
     let isWanted = true;
@@ -60,18 +57,9 @@ export function DefaultMailApp() {
     };
   }, []);
 
-  // A switch that is disabled for a moment loses the focus, and with it the place of whoever uses the keyboard.
-  useLayoutEffect(() => {
-    if (isChanging) return;
-    leaveFocus(null, focusedBefore.current);
-    focusedBefore.current = null;
-  }, [isChanging]);
-
   const change = async (preferred: boolean) => {
     const client = surface();
     if (!client) return setKnown('unsupported');
-    focusedBefore.current = document.activeElement as HTMLElement | null;
-    setChanging(true);
     setNote(null);
     try {
       const state = await client.setDefaultMailClient(preferred);
@@ -80,7 +68,6 @@ export function DefaultMailApp() {
     } catch {
       setNote({ isFault: true, text: 'Could not change the default mail app. Nothing was applied.' });
     }
-    setChanging(false);
   };
 
   return (
@@ -89,8 +76,8 @@ export function DefaultMailApp() {
         label="Default email app"
         hint={hintOn(known)}
         isChecked={typeof known === 'object' && known.preferred}
-        isDisabled={isChanging || known === 'unsupported'}
-        onChange={(preferred) => void change(preferred)}
+        isDisabled={known === 'unsupported'}
+        onChange={change}
       />
       <FeedbackLine feedback={note} />
     </>

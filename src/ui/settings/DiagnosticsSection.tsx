@@ -49,7 +49,7 @@ export function DiagnosticsSection() {
         hint={state?.disclosure}
         isChecked={state?.optIn === true}
         isDisabled={state?.uploadAvailable !== true}
-        onChange={(optIn) => void choose(optIn)}
+        onChange={choose}
       />
       {state?.uploadAvailable === false && (
         <p className="tavren-settings-note">Sending is not available in this build.</p>

@@ -13,7 +13,7 @@ export function EngineSection() {
         label="Serve Tavren-connected accounts from the local engine (recommended)"
         hint={`For these accounts the local engine only reads; it never sends. Their mail is stored on ${deviceNoun()}.`}
         isChecked={settings.engineOAuthRail}
-        onChange={(engineOAuthRail) => void set({ engineOAuthRail })}
+        onChange={(engineOAuthRail) => set({ engineOAuthRail })}
       />
       <p className="tavren-settings-note">
         The Tavren cloud is optional. Mailboxes that you add here yourself work without it, whatever you choose.

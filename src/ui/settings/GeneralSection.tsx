@@ -31,7 +31,7 @@ export function GeneralSection() {
         label="Block remote images until I ask"
         hint="Senders can see when their images are loaded. Known trackers stay blocked either way."
         isChecked={!settings.loadRemoteImagesByDefault}
-        onChange={(isBlocking) => void set({ loadRemoteImagesByDefault: !isBlocking })}
+        onChange={(isBlocking) => set({ loadRemoteImagesByDefault: !isBlocking })}
       />
       <DefaultMailApp />
       <Select
@@ -39,14 +39,14 @@ export function GeneralSection() {
         hint="How often all folders are checked. New mail in the Inbox usually arrives at once."
         options={FREQUENCIES}
         value={String(settings.syncFrequencySec)}
-        onChange={(seconds) => void set({ syncFrequencySec: Number(seconds) })}
+        onChange={(seconds) => set({ syncFrequencySec: Number(seconds) })}
       />
       <MeaningSearch />
       <Switch
         label="Single-key shortcuts"
         hint="One key deletes, stars or moves a conversation. The keys for reply, forward and archive are always on."
         isChecked={settings.gmailShortcuts}
-        onChange={(gmailShortcuts) => void set({ gmailShortcuts })}
+        onChange={(gmailShortcuts) => set({ gmailShortcuts })}
       />
       <UndoSendDelay />
       <PlainTextCompose />

@@ -50,11 +50,9 @@ export function MeaningSearch() {
   const { settings } = useSettings();
   const [polled] = useState(() => createPolled(() => semanticSearch.getStatus().catch(() => null), LOOK_EVERY_MS));
   const state = useSyncExternalStore(polled.subscribe, polled.snapshot);
-  const [isChanging, setChanging] = useState(false);
   const [failure, setFailure] = useState<Feedback | null>(null);
 
   async function change(isOn: boolean): Promise<void> {
-    setChanging(true);
     setFailure(null);
     try {
       polled.set(await (isOn ? semanticSearch.enable() : semanticSearch.disable()));
@@ -63,7 +61,6 @@ export function MeaningSearch() {
       setFailure({ isFault: true, text: `It could not be turned ${isOn ? 'on' : 'off'}: ${reason}` });
     }
     void settingsStore.readAgain();
-    setChanging(false);
   }
 
   const standing = state ? standingOf(state) : null;
@@ -73,8 +70,7 @@ export function MeaningSearch() {
         label="Search by meaning"
         hint={`The assistant also finds mail that says the same in other words. The search box and other programs go by the words themselves. All of this happens on ${deviceNoun()}.`}
         isChecked={state?.enabled ?? settings.semanticSearch}
-        isBusy={isChanging}
-        onChange={(isOn) => void change(isOn)}
+        onChange={change}
       />
       {standing && (
         <p role="status" aria-live={standing.isCounting ? 'off' : 'polite'}>

@@ -33,7 +33,7 @@ export function NotificationsSection() {
   const lastNight = useRef(USUAL_NIGHT);
   const setQuietHours = (isOn: boolean) => {
     if (!isOn) lastNight.current = { quietStart, quietEnd };
-    void set(isOn ? lastNight.current : { quietStart: 0, quietEnd: 0 });
+    return set(isOn ? lastNight.current : { quietStart: 0, quietEnd: 0 });
   };
   const levels = Object.entries(LEVELS).map(([value, { label }]): ChoiceOption<NotificationLevel> => ({
     value: value as NotificationLevel,
@@ -49,20 +49,20 @@ export function NotificationsSection() {
         hint="Turned off, nobody reaches you, not even VIPs."
         isChecked={notificationsEnabled}
         isDisabled={loading}
-        onChange={(isOn) => void set({ notificationsEnabled: isOn })}
+        onChange={(isOn) => set({ notificationsEnabled: isOn })}
       />
       <Switch
         label="Play a sound"
         isChecked={soundEnabled}
         isDisabled={loading}
-        onChange={(isOn) => void set({ soundEnabled: isOn })}
+        onChange={(isOn) => set({ soundEnabled: isOn })}
       />
       <Switch
         label="Do not disturb"
         hint="Only VIPs reach you until you turn this off."
         isChecked={dndEnabled}
         isDisabled={loading}
-        onChange={(isOn) => void set({ dndEnabled: isOn })}
+        onChange={(isOn) => set({ dndEnabled: isOn })}
       />
       <Switch
         label="Quiet hours"
@@ -77,13 +77,13 @@ export function NotificationsSection() {
             label="From"
             options={hours().filter(({ value }) => value !== String(quietEnd))}
             value={String(quietStart)}
-            onChange={(hour) => void set({ quietStart: Number(hour) })}
+            onChange={(hour) => set({ quietStart: Number(hour) })}
           />
           <Select
             label="To"
             options={hours().filter(({ value }) => value !== String(quietStart))}
             value={String(quietEnd)}
-            onChange={(hour) => void set({ quietEnd: Number(hour) })}
+            onChange={(hour) => set({ quietEnd: Number(hour) })}
           />
         </div>
       )}
@@ -102,7 +102,7 @@ export function NotificationsSection() {
                 label={displayName}
                 options={levels}
                 value={level}
-                onChange={(chosen) => void setAccountLevel(accountId, chosen)}
+                onChange={(chosen) => setAccountLevel(accountId, chosen)}
               />
             </div>
           );

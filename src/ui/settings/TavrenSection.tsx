@@ -1,5 +1,4 @@
 /** The Tavren account, and what the assistant may do by itself. */
-import { useState } from 'react';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { RadioGroup, Switch, type ChoiceOption } from '../design/Choice.tsx';
@@ -33,7 +32,7 @@ export function TavrenSection() {
           label="Default autonomy"
           options={AUTONOMY}
           value={settings.autonomyDefault}
-          onChange={(autonomyDefault) => void set({ autonomyDefault })}
+          onChange={(autonomyDefault) => set({ autonomyDefault })}
         />
       </SettingGroup>
       <SettingGroup title="Privacy & processing">
@@ -58,20 +57,16 @@ export function TavrenSection() {
 function CloudMailboxes() {
   const { settings, set } = useSettings();
   const { refreshAccounts } = useAccounts();
-  const [isChanging, setChanging] = useState(false);
   const change = async (ingestionAutoPopulate: boolean) => {
-    setChanging(true);
     await set({ ingestionAutoPopulate });
     await refreshAccounts();
-    setChanging(false);
   };
   return (
     <Switch
       label="Show Tavren-linked cloud mailboxes"
       hint="Mailboxes that you linked in the Tavren cloud stand beside the others."
       isChecked={settings.ingestionAutoPopulate}
-      isBusy={isChanging}
-      onChange={(isChosen) => void change(isChosen)}
+      onChange={change}
     />
   );
 }

@@ -6,7 +6,7 @@ import { toasts, useToasts, type Toast } from './toasts.ts';
 export function ToastHost() {
   const shown = useToasts();
   return (
-    <div className="tavren-toasts" role="region" aria-label="Notifications" aria-live="polite">
+    <div className="tavren-toasts" role="region" aria-label="Notifications" aria-live="polite" data-in-passing>
       {shown.map((toast) => (
         <ToastView key={toast.id} toast={toast} />
       ))}

@@ -122,7 +122,8 @@ test('the secret of the environment is kept encrypted for starts without it, and
   assert.deepEqual([migrate(' '), migrate('first-s'), migrate('first-s')], ['absent', 'seeded', 'unchanged']);
   assert.deepEqual([migrate('second-s'), migrate()], ['updated', 'absent']);
   assert.equal(new OAuthSecretStore(folder, cipher).get(key), 'second-s');
-  assert.doesNotMatch(lines.join('\n') + readFileSync(store.filePath, 'latin1'), /first-s|second-s/);
+  assert.doesNotMatch(lines.join('\n'), /first-s|second-s/);
+  assert.ok(!/first-s|second-s/.test(readFileSync(store.filePath, 'latin1')), store.filePath);
   assert.deepEqual(lines.slice(0, 3), [
     `[tavren-mail][oauth-secret] could NOT move ${key} into the OS keychain (the system's keychain is unavailable) — it stays env-only for this launch, and a launch without the env will fail closed`,
     null,

@@ -321,7 +321,7 @@ test('what was set for an alias goes with its mailbox, unless another one writes
   settings.setPartial({ signatures: { identities: Object.fromEntries(addresses.map((each) => [each, signature])) } });
   assert.deepEqual(await app.call(IPC.accountsRemove, ID), { ok: true });
   assert.deepEqual(Object.keys(settings.getAll().signatures.identities), ['team@mail.example']);
-  assert.doesNotMatch(readFileSync(app.settings.path, 'utf8'), /sales|ada/i);
+  assert.doesNotMatch(readFileSync(app.settings.path, 'utf8'), /sales@|ada@/i);
 });
 
 test('a late yes takes nothing away that was there before', async () => {

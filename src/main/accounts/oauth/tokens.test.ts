@@ -69,7 +69,7 @@ test('what the engine saves is kept encrypted, and given to the next engine', ()
   renew(ADA, 'a2');
   assert.deepEqual([ask(ADA), ask(BO)], ['refresh-a2', 'refresh-b1']);
   const file = readFileSync(store.filePath, 'latin1');
-  assert.doesNotMatch(file, /access-|refresh-/);
+  assert.ok(!/access-|refresh-/.test(file), store.filePath);
   assert.deepEqual([(JSON.parse(file) as { v: number }).v, statSync(store.filePath).mode & 0o777], [1, 0o600]);
   bridge.stop();
   renew(ADA, 'a3');
@@ -87,7 +87,7 @@ test('a renewal that cannot be written is handed out from memory, written later,
   renew(ADA, 'a3');
   vi.advanceTimersByTime(5000);
   assert.deepEqual([ask(ADA), ask(BO), keeper.isSaved(ADA)], ['refresh-a3', 'unreadable', false]);
-  assert.deepEqual(readFileSync(store.filePath), before);
+  assert.ok(readFileSync(store.filePath).equals(before), store.filePath);
   assert.equal(log.length, 1);
   assert.doesNotMatch(log[0]!, /access-|refresh-/);
 

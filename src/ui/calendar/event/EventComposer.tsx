@@ -9,6 +9,7 @@ import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { useOwnEscape } from '../../design/useOwnEscape.ts';
 import { moveFocus } from '../../focus.ts';
 import { useFocusTrap } from '../../useFocusTrap.ts';
+import { takeNewEventKey } from '../wantedEvent.ts';
 import {
   sanitizeComposerDraft,
   type ComposerField,
@@ -66,10 +67,20 @@ export function EventComposer(props: EventComposerProps) {
     setRefusal(answer.ok ? null : answer);
     if (!answer.ok) return moveFocus(document.getElementById(`${id}-${answer.field}`));
     setSent(true);
+    isInWordRef.current = false;
     onSave(answer);
   };
+  /** In the middle of a word it begins no event. */
+  const isInWordRef = useRef(false);
+  /** What is being saved takes no letter. Whoever begins with this one goes on with the next event. */
+  const beginNext = (event: KeyboardEvent) => {
+    if (!busy || !isSent || !onLeave || event.altKey || event.key.length > 1) return;
+    if (event.key !== 'n' || isInWordRef.current) return void (isInWordRef.current = true);
+    onLeave();
+    takeNewEventKey(event);
+  };
   const handleKey = (event: KeyboardEvent) => {
-    if (!event.ctrlKey && !event.metaKey) return;
+    if (!event.ctrlKey && !event.metaKey) return beginNext(event);
     // Those that lead to other places would take what was typed along.
     event.stopPropagation();
     // Saves also from a field where Enter begins a line.

@@ -6,6 +6,7 @@ import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import { isOwnAddress } from '../../../shared/calendarOwner.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { useLastPress } from '../../design/lastPress.ts';
 import { moveFocus } from '../../focus.ts';
 import type { IconName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
@@ -139,7 +140,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
           </header>
           <p className="event-time">{whenText(event, zone)}</p>
           <Facts event={event} calendar={looks(event.account).label} account={account} />
-          <Answers {...{ store, event, account }} />
+          <Answers key={`${event.account} ${event.eventId}`} {...{ store, event, account }} />
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>
@@ -236,26 +237,25 @@ function Answers({ store, event, account }: AnswersProps) {
   const { organizer, isReadOnly, repeats } = event;
   const isAtFault = typeof fault?.place === 'object' && sameEvent(fault.place, event);
   const own = account && ownGuest(event, account);
+  const given = ANSWERS.find(([, , status]) => own?.status?.toUpperCase() === status)?.[0];
+  const answer = useLastPress(given, (response) => response && desk.answer(event, response));
   // Where nobody is said to call it, whoever is among its guests has been invited all the same.
   const isInvited = organizer ? !!account && !isOwnAddress(account, organizer) : !!own;
   return (
     <>
       {isInvited && !account?.readOnlyProvider && !isReadOnly && (
         <footer role="group" aria-label="Your answer">
-          {ANSWERS.map(([response, label, status]) => {
-            const isChosen = own?.status?.toUpperCase() === status;
-            return (
-              <Button
-                key={response}
-                icon={isChosen ? 'accept' : undefined}
-                aria-pressed={isChosen}
-                aria-disabled={busy !== null || undefined}
-                onClick={() => void desk.answer(event, response)}
-              >
-                {label}
-              </Button>
-            );
-          })}
+          {ANSWERS.map(([response, label]) => (
+            <Button
+              key={response}
+              icon={response === given ? 'accept' : undefined}
+              aria-pressed={response === given}
+              aria-disabled={(answer.isBusy ? response === answer.shown : busy !== null) || undefined}
+              onClick={() => answer.press(response)}
+            >
+              {label}
+            </Button>
+          ))}
           {repeats && <p className="tavren-field-note">Your answer holds for the whole series.</p>}
         </footer>
       )}

@@ -5,13 +5,14 @@ import { calendarLabel } from '../../accountsHub/accountLooks.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
 import { useFocusHeir } from '../../design/focusHeir.ts';
+import { useLastPress } from '../../design/lastPress.ts';
 import { isWritable } from '../calendarData.ts';
 import type { CalendarLooks } from '../calendarLooks.ts';
 import type { CalendarStore } from '../calendarStore.ts';
 import { useEventDesk, useIsCalendarThere } from './useEventDesk.ts';
 
 export function WriteAccess({ store, looks }: { store: CalendarStore; looks: CalendarLooks }) {
-  const { desk, switching, fault } = useEventDesk(store);
+  const { desk, fault } = useEventDesk(store);
   const { accounts } = useSyncExternalStore(store.subscribe, store.snapshot);
   const isThere = useIsCalendarThere(store);
   const id = useId();
@@ -28,8 +29,7 @@ export function WriteAccess({ store, looks }: { store: CalendarStore; looks: Cal
             account={account}
             color={looks(account.accountId).color}
             isOff={!isThere || !desk.isWired()}
-            isBusy={switching.has(account.accountId)}
-            onSwitch={(isOn) => void desk.switchWrites(account.accountId, isOn)}
+            onSwitch={(isOn) => desk.switchWrites(account.accountId, isOn)}
           />
         ))}
       </ul>
@@ -55,25 +55,24 @@ interface AccountRowProps {
   account: CalendarWriteAccount;
   color: string;
   isOff: boolean;
-  isBusy: boolean;
-  onSwitch(isOn: boolean): void;
+  onSwitch(isOn: boolean): Promise<void>;
 }
 
-function AccountRow({ account, color, isOff, isBusy, onSwitch }: AccountRowProps) {
+function AccountRow({ account, color, isOff, onSwitch }: AccountRowProps) {
   const { provider, readOnlyProvider } = account;
   const label = calendarLabel(account);
   const isOn = isWritable(account);
+  const { shown, isBusy, press } = useLastPress(isOn, onSwitch);
   return (
     <li style={{ '--account-color': color } as CSSProperties}>
       <label>
         <input
           type="checkbox"
           aria-label={`Allow writes for ${label}`}
-          checked={isOn}
+          checked={shown}
           disabled={isOff || readOnlyProvider}
-          // A disabled control would lose the keyboard.
-          aria-disabled={isBusy || undefined}
-          onChange={({ target }) => !isBusy && onSwitch(target.checked)}
+          aria-busy={isBusy || undefined}
+          onChange={({ target }) => press(target.checked)}
         />
         <span>
           {label}

@@ -39,8 +39,6 @@ export interface EventDeskState {
   deleting: DisplayEvent | null;
   /** Whose change is on its way. There is one at a time. */
   busy: DeskPlace | null;
-  /** Whose writes are being switched on or off. */
-  switching: ReadonlySet<AccountId>;
   fault: { place: DeskPlace; text: string } | null;
   /** Its details are about to open by themselves. */
   justSaved: DisplayEvent | null;
@@ -77,7 +75,6 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     composer: null,
     deleting: null,
     busy: null,
-    switching: new Set(),
     fault: null,
     justSaved: null,
   });
@@ -282,7 +279,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       return inTurn('composer', 'Could not save the event.', async () => {
         const { composer } = snapshot();
         if (!composer) return;
-        const { fulfil } = claimFocus();
+        const { holds, fulfil } = claimFocus();
         const isStillThere = stayIn(() => snapshot().composer);
         const isEdit = composer.mode === 'edit';
         const write: CalendarWrite = isEdit
@@ -300,7 +297,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
         if (answer?.ok) {
           lastAccountId = accountId;
           const { event: record } = answer;
-          if (isStillThere()) return fulfil(() => showSaved(record, accountId));
+          if (isStillThere()) {
+            // The composer goes from under the hands of whoever types on.
+            if (!holds()) typedAhead.interrupt();
+            return fulfil(() => showSaved(record, accountId));
+          }
           take(record, accountId);
           toasts.success(`“${event.subject}” is saved.`);
         } else if (isEdit && answer?.reason === CALENDAR_REFUSALS.changed) await layOverNewest(composer);
@@ -341,11 +342,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const wired = bridge();
       const account = accountOf(accountId);
       if (!wired) return fail('access', NOT_WIRED);
-      if (!account || snapshot().switching.has(accountId)) return;
+      if (!account) return;
       if (writeEnabled && account.readOnlyProvider) {
         return fail('access', 'This calendar provider is read-only (e.g. Proton).');
       }
-      change({ switching: new Set(snapshot().switching).add(accountId), fault: null });
+      change({ fault: null });
       try {
         const answer = await wired.setWriteEnabled({ accountId, writeEnabled });
         if (answer.ok) calendar.putAccount({ ...(accountOf(accountId) ?? account), writeEnabled });
@@ -353,9 +354,6 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       } catch {
         fail('access', 'Could not update write permission.');
       }
-      const switching = new Set(snapshot().switching);
-      switching.delete(accountId);
-      change({ switching });
     },
   };
 }

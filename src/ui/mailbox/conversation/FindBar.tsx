@@ -75,6 +75,7 @@ export function FindBar({ conversation, request, onClose }: FindBarProps) {
     <div
       className="find-bar"
       role="search"
+      data-in-passing
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return;
         event.preventDefault();

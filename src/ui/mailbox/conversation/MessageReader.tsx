@@ -147,6 +147,9 @@ function Conversation(props: MessageReaderProps) {
   );
 }
 
+/** A letter that is being written covers the conversation, and the browser searches it. */
+const OVER_THE_CONVERSATION = '[aria-modal="true"], .tavren-peek, .letter-sheet:not([hidden])';
+
 /** The open conversation is searched from wherever the focus is, so that one opened from the list needs no further step. */
 function useFindKey() {
   const [findRequest, setRequest] = useState(0);
@@ -154,7 +157,7 @@ function useFindKey() {
     const find = (event: globalThis.KeyboardEvent) => {
       const isFind =
         (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'f';
-      if (!isFind || event.defaultPrevented || document.querySelector('[aria-modal="true"], .tavren-peek')) return;
+      if (!isFind || event.defaultPrevented || document.querySelector(OVER_THE_CONVERSATION)) return;
       event.preventDefault();
       setRequest((request) => request + 1);
     };

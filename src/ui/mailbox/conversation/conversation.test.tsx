@@ -238,9 +238,14 @@ test('a tracker is told of also where pictures may load and there are none', () 
   assert.ok(screen.getByText('1 other remote part stays blocked'));
 });
 
-test('what is unfolded during a search is searched too', async () => {
+test('what is unfolded during a search is searched too, and nothing below a letter that is being written', async () => {
   Element.prototype.scrollIntoView = () => {};
   show([message('a'), message('b')]);
+  const sheet = document.body.appendChild(document.createElement('div'));
+  sheet.className = 'letter-sheet';
+  fireEvent.keyDown(document, { key: 'f', ctrlKey: true });
+  assert.equal(screen.queryByLabelText('Find in message'), null);
+  sheet.remove();
   fireEvent.keyDown(document, { key: 'f', ctrlKey: true });
   fireEvent.change(screen.getByLabelText('Find in message'), { target: { value: 'words' } });
   assert.ok(screen.getByText('1 of 1'));

@@ -1,6 +1,7 @@
 /** Looks through the mail of the open list. Below it stands where that was. */
 import type { KeyboardEvent, Ref } from 'react';
 import { DirectedIcon } from '../../graphics/direction.tsx';
+import { moveFocus } from '../../focus.ts';
 import { isMeaningfulQuery, useSavedSearches } from '../folders/savedSearches.ts';
 
 export interface ListSearchBoxProps {
@@ -34,7 +35,14 @@ export function ListSearchBox({ ref, term, onChange, onDone }: ListSearchBoxProp
         onKeyDown={handleKey}
       />
       {term && (
-        <button type="button" aria-label="Clear search" onClick={() => onChange('')}>
+        <button
+          type="button"
+          aria-label="Clear search"
+          onClick={({ currentTarget }) => {
+            onChange('');
+            moveFocus(currentTarget.parentElement?.querySelector('input'));
+          }}
+        >
           <DirectedIcon name="close" />
         </button>
       )}
@@ -54,7 +62,7 @@ export function SearchScopeLine({ term, scopeLine, warning }: SearchScopeLinePro
   const query = term.trim();
   const isSaved = list.some((saved) => saved.query === query);
   return (
-    <div className="search-scope">
+    <div className="search-scope" data-in-passing>
       <p role="status">
         {scopeLine}
         {warning && <small>{warning}</small>}

@@ -32,8 +32,7 @@ export function AgentAccessPanel() {
         hint="Other programs here can work with your mail. Whoever has the token can read all of it, one-time codes included. Nothing is sent without your yes."
         isChecked={enabled}
         isDisabled={status === undefined}
-        isBusy={work !== null}
-        onChange={(isOn) => void access.turn(isOn)}
+        onChange={access.turn}
       />
       <FeedbackLine feedback={faultOf(fault ?? (work ? null : obstacle(enabled, status)))} />
       <PortField access={access} port={port} status={status} />

@@ -54,12 +54,15 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
   /** What was begun earlier ends first. */
   const inTurn = (act: () => Promise<unknown>) => (last = last.then(act));
 
-  /** Takes no second click, but does not lose the one that also ended the typing of a port. */
+  /**
+   * A button takes no second click, but does not lose the one that also ended the typing of a port. The switch always
+   * counts.
+   */
   async function run(work: Work, act: () => Promise<unknown>): Promise<void> {
-    if (state.snapshot().work) return;
+    if (work !== 'switch' && state.snapshot().work) return;
     change({ work, fault: null });
     await inTurn(act);
-    change({ work: null });
+    if (state.snapshot().work === work) change({ work: null });
   }
 
   async function persist(next: AgentAccessSettings): Promise<void> {

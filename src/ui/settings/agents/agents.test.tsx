@@ -96,6 +96,15 @@ test('shows a token once, then only the new one, and none after it is off', asyn
   ]);
 });
 
+test('who turns it off while a new token is made has it off', async () => {
+  await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) } });
+  await act(async () => {
+    fireEvent.click(button('Regenerate token'));
+    fireEvent.click(control());
+  });
+  assert.deepEqual([control().checked, settingsStore.snapshot().settings.agentAccess.enabled], [false, false]);
+});
+
 test('an answer without a token leaves no old one in sight', async () => {
   await show({ stored: { enabled: true, port: 7326, tokenRef: refOf(9) }, token: '' });
   await click(button('Regenerate token'));

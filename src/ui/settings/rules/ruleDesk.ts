@@ -111,9 +111,8 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
       change({ form, deleting: null, error: null });
     },
     type(draft: RuleDraft): void {
-      const { form, isBusy } = snapshot();
-      // What is being saved takes no change.
-      if (!form || isBusy) return;
+      const { form } = snapshot();
+      if (!form) return;
       keepWords(draft, form.before);
       change({ form: { draft, ...(form.before && { before: form.before }) } });
     },
@@ -152,15 +151,26 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
         }
         return;
       }
+      // Whoever has changed it meanwhile goes on with it.
+      const isGoneOnWith = () => snapshot().form !== null && snapshot().form?.draft !== draft;
       // Where rules have no order, the next new one need not wait until this one is listed.
-      const isBusy = before !== undefined || keeper.reorder !== undefined;
-      change({ form: null, approximation: approximationOf(answer), isBusy });
+      const isBusy = before !== undefined || keeper.reorder !== undefined || isGoneOnWith();
+      change({ ...(!isGoneOnWith() && { form: null }), approximation: approximationOf(answer), isBusy });
       const listed = await list();
       if (isClosed || !isBusy) return;
-      const hasLanded = listed?.some(
+      const landed = listed?.find(
         ({ id, name }) => (answer.id !== undefined && id === answer.id) || name === rule.name,
       );
-      change({ isBusy: false, ...(isReplaced && listed && !hasLanded && { error: VANISHED }) });
+      const open = snapshot().form;
+      if (open && landed) {
+        unusedWords.forget(wordsFor(before));
+        keepWords(open.draft, landed);
+      }
+      change({
+        ...(open && { form: { draft: open.draft, ...(landed && { before: landed }) } }),
+        isBusy: false,
+        ...(isReplaced && listed && !landed && { error: VANISHED }),
+      });
     },
 
     askToDelete: (deleting: KeptRule | null) => change({ deleting, error: null }),

@@ -164,6 +164,31 @@ test('while a slow provider still lists its rules, the keyboard goes on to the n
   assert.equal(writes().length, 3);
 });
 
+test('who goes on with a rule while it is being saved changes that rule', async () => {
+  let rules: MailRule[] = [];
+  const saving = Promise.withResolvers<void>();
+  const { writes } = await open({
+    list_rules: () => ({ event: 'rules', rules }),
+    async create_rule(command) {
+      await saving.promise;
+      rules = [{ ...(command as unknown as { rule: MailRule }).rule, id: 'r1' }];
+      return { event: 'rule_result', ok: true, rule: null };
+    },
+    update_rule: { event: 'rule_result', ok: true, rule: null },
+  });
+  await press('New rule');
+  type('From (comma-separated)', 'ada@x.example');
+  tick('Star');
+  await press('Save rule');
+  tick('Mark read');
+  await act(async () => saving.resolve());
+  await press('Save rule');
+  const actions = { star: true, mark_read: true };
+  const rule = { name: 'From ada@x.example', enabled: true, conditions: FROM_ADA, actions };
+  assert.deepEqual(writes().at(-1), { command: 'update_rule', rule_id: 'r1', rule });
+  assert.equal(writes().length, 2);
+});
+
 test('a provider’s success is believed only when its list agrees', async () => {
   let rules: MailRule[] = [{ id: 'r1', name: 'Crew', conditions: FROM_ADA, actions: { star: true } }];
   let hasLost = true;
