@@ -11,6 +11,8 @@ let happening: Event | undefined;
 /** One whose consequences are drawn later. */
 let current: number | undefined;
 let isFollowing = false;
+/** Who opens a menu with the mouse while writing goes on there afterwards. */
+let writingPlace: HTMLElement | null = null;
 
 const STEPS = ['keydown', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
@@ -45,7 +47,10 @@ export function followSteps(page: Document): () => void {
   isFollowing = true;
   const take = (event: Event) => {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
-    if (isStep) steps++;
+    if (isStep) {
+      steps++;
+      notePlace(page);
+    }
     // Of what a script presses, the consequences are drawn after it.
     if (!event.isTrusted) goOnWith(steps);
     // A click may move the focus, which is another event within it.
@@ -61,7 +66,15 @@ export function followSteps(page: Document): () => void {
   };
 }
 
+function notePlace({ activeElement: at }: Document): void {
+  if (!at?.closest('[role="menu"]')) writingPlace = at?.matches(FIELD) ? (at as HTMLElement) : null;
+}
+
+/** Where somebody was writing when the menu that is open now, or closes, was opened. */
+export const placeBeforeMenu = (): HTMLElement | null => (writingPlace?.isConnected ? writingPlace : null);
+
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+export const isWriting = (): boolean => document.activeElement?.matches(FIELD) === true;
 
 /**
  * Buttons in a place with `data-in-passing`, such as a notice, leave the keyboard to whoever is writing. Within one dialog a
@@ -69,9 +82,9 @@ const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])
  */
 function keepWriting(event: MouseEvent): void {
   const place = event.target instanceof Element && event.target.closest('button')?.closest('[data-in-passing]');
-  const { activeElement } = document;
-  if (!place || !activeElement?.matches(FIELD)) return;
-  if (!place.closest('[role="dialog"], [role="alertdialog"]')?.contains(activeElement)) event.preventDefault();
+  if (!place || !isWriting()) return;
+  const dialog = place.closest('[role="dialog"], [role="alertdialog"]');
+  if (!dialog?.contains(document.activeElement)) event.preventDefault();
 }
 
 /** Until this task ends. */

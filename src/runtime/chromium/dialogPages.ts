@@ -53,6 +53,8 @@ type DialogWords =
   | { kind: 'list'; path: string }
   | { kind: 'chosen'; folder: string; names: string[] }
   | { kind: 'print'; printer: string; copies: number; pages: string }
+  /** A key that was pressed before there was anything to type into. */
+  | { kind: 'early'; key: string }
   | { kind: 'cancelled' };
 
 /** What both kinds of dialog draw with; `prepareDialog` leaves it in the dialog's window. */
@@ -73,6 +75,7 @@ declare global {
   var __tavrenDialogTools: DialogTools;
   var __tavrenShowFolder: (view: FolderView) => void;
   var __tavrenAskReplace: (name: string) => void;
+  var __tavrenTypeAhead: (key: string) => void;
 }
 
 export const DIALOG_STYLE = `
@@ -108,6 +111,28 @@ export const DIALOG_STYLE = `
   footer small { margin-right: auto; color: var(--quiet); font-size: 12px; }
   :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 `;
+
+/** Runs in each document that the dialog's window shows on its way. */
+export function tellEarlyKeys() {
+  window.addEventListener(
+    'keydown',
+    ({ key, ctrlKey, metaKey, altKey }) => {
+      if (document.activeElement !== document.body && document.activeElement !== null) return;
+      if (!ctrlKey && !metaKey && !altKey) __tavrenDialogPost(JSON.stringify({ kind: 'early', key }));
+    },
+    true,
+  );
+}
+
+/** Of the document that a new window has begun with. Escape may have stopped it. */
+export function loadedTitle(): Promise<string> {
+  return new Promise((done) => {
+    const tell = () => done(document.title);
+    if (document.readyState === 'complete') return tell();
+    window.addEventListener('load', tell);
+    setTimeout(tell, 300);
+  });
+}
 
 export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
   const readyAt = performance.now() + deafMs;
@@ -419,6 +444,18 @@ export function drawFileBox(view: FileBoxView) {
     note.textContent = `Replace “${taken}”?`;
     act.textContent = 'Replace';
     if (view.isSave && !note.isConnected) name.after(note);
+  };
+
+  /** Where the next early key belongs: it takes the place of what is marked, and stands before what was typed since. */
+  let early = 0;
+  globalThis.__tavrenTypeAhead = (key) => {
+    const isNext = name.selectionStart === early;
+    if (key.length === 1)
+      name.setRangeText(key, early, isNext ? name.selectionEnd! : early, isNext ? 'end' : 'preserve');
+    else if (key === 'Backspace' && early > 0) name.setRangeText('', early - 1, early);
+    else return;
+    early += key.length === 1 ? 1 : -1;
+    withdrawReplace();
   };
 
   const withdrawReplace = () => {

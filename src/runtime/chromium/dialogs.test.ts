@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -181,6 +181,37 @@ test('who is typing loses no word to a question that they have not asked for, an
   await sleep(600);
   await xdotool('key', 'Tab', 'space');
   assert.equal((await asked).response, 0);
+});
+
+test('what is typed as soon as a file’s name was asked for begins that name, and acts on nothing below', async () => {
+  await inFront('Below');
+  await window.contents.runScript('document.body.innerHTML = ""; seen.length = 0');
+  const chosen = desktop.dialogs.showSaveDialog({ title: 'Name it', defaultPath: join(folder, 'report.txt') }, window);
+  await sleep(30);
+  await xdotool('type', '--delay', '60', 'elm seeds for bo');
+  await inFront('Name it');
+  await until('it is named', async () => {
+    await xdotool('key', 'Return');
+    return Promise.race([chosen.then(() => true), sleep(300, false)]);
+  });
+  // The desktop keeps the keys that come while it hands the keyboard over.
+  assert.match(String(await chosen), /\/elm.*bo\.txt$/);
+
+  // A dialog of the system that takes its time.
+  const bin = join(folder, 'bin');
+  mkdirSync(bin);
+  writeFileSync(join(bin, 'zenity'), '#!/bin/sh\nsleep 1\necho /tmp/named.txt\n', { mode: 0o755 });
+  const { PATH } = process.env;
+  process.env['PATH'] = `${bin}:${PATH}`;
+  await inFront('Below');
+  const named = desktop.dialogs.showSaveDialog({}, window);
+  await sleep(30);
+  await xdotool('type', '--delay', '60', 'elm');
+  assert.equal(await named, '/tmp/named.txt');
+  process.env['PATH'] = PATH;
+  assert.deepEqual(await window.contents.runScript('seen'), []);
+  await xdotool('key', 'a');
+  await until('the page has the keys again', async () => String(await window.contents.runScript('seen')) === 'keydown');
 });
 
 test('whoever was in another program is there again after a question that came by itself', async () => {

@@ -15,6 +15,8 @@ import {
   drawMessageBox,
   prepareDialog,
   FILE_STYLE,
+  loadedTitle,
+  tellEarlyKeys,
   type DialogMessage,
   type FileBoxView,
   type MessageBoxView,
@@ -68,6 +70,8 @@ interface OpenDialog {
   /** Makes the window as high as its content. */
   fit(height: number): Promise<void>;
   onMessage(listener: (message: DialogMessage) => void): void;
+  /** Once there is something to type into: those keys that were pressed before it, in their order. */
+  onEarlyKey(listener: (key: string) => void): void;
 }
 
 interface DialogWindow<Answer> {
@@ -82,6 +86,8 @@ interface DialogWindow<Answer> {
   cancelAnswer: Answer;
   /** Whoever was in another program goes on there. */
   isUnexpected?: boolean;
+  /** Who has asked for it may begin to type at once. */
+  takesWords?: boolean;
   use(dialog: OpenDialog): Promise<Answer>;
 }
 
@@ -92,6 +98,8 @@ const UNEXPECTED_DEAF_MS = 600;
 /** Whoever types makes shorter pauses. */
 const PAUSE_MS = 2000;
 const LONGEST_UNCOVER_MS = 300;
+/** Until a dialog of the system has appeared. */
+const LONGEST_APPEARANCE_MS = 2000;
 const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
 const FILE_SIZE = { width: 820, height: 560 };
@@ -181,6 +189,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     cancelled,
     cancelAnswer,
     isUnexpected = false,
+    takesWords = false,
     use,
   }: DialogWindow<Answer>) {
     const windows = await ports.open();
@@ -194,30 +203,62 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const position = centred(below ?? display, size);
     const isDark = ports.isDark(parent);
     const backgroundColor = isDark ? '#18181b' : '#ffffff';
-    const target = await windows.openTarget({ title, size, position, backgroundColor });
-    const { session, targetId } = target;
-    const windowId = await windows.windowOf(target);
     const browser = windows.browser;
+    let showInFront = () => {};
+    const earlyKeys: string[] = [];
+    let takeKey = (key: string): void => {
+      earlyKeys.push(key);
+    };
+    // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
+    // notice that the user turns to it, nor what is typed for the dialog.
+    const page = parent && windows.pageOf(parent)?.session();
+    const ignoreInput = (ignore: boolean) => page?.tell('Input.setIgnoreInputEvents', { ignore });
+    const cover = () => {
+      if (!takesWords) ignoreInput(true);
+      return (
+        parent &&
+        windows.cover(parent, (key) => {
+          if (key !== undefined) takeKey(key);
+          showInFront();
+        })
+      );
+    };
+    // Who has asked for it means it from now on. Of one that comes by itself nobody knows before it is there.
+    let uncover = isUnexpected ? undefined : cover();
+    const target = await windows.openTarget({ title, size, position, backgroundColor }).catch((error: unknown) => {
+      ignoreInput(false);
+      void uncover?.();
+      throw error;
+    });
+    const { session, targetId } = target;
     const closed = Promise.withResolvers<Answer>();
     const stopClosed = browser.on('Target.targetDestroyed', (event) => {
       if (event.targetId === targetId) closed.resolve(cancelAnswer);
     });
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
-    const showInFront = () => browser.tell('Target.activateTarget', { targetId });
+    showInFront = () => browser.tell('Target.activateTarget', { targetId });
     raise = showInFront;
-    const uncover = parent && windows.cover(parent, showInFront);
-    // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
-    // notice that the user turns to it.
-    const page = parent && windows.pageOf(parent)?.session();
-    const ignoreInput = (ignore: boolean) => page?.tell('Input.setIgnoreInputEvents', { ignore });
-    ignoreInput(true);
+    uncover ??= cover();
     let clicked: ScreenPlace | undefined;
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const message = JSON.parse(payload) as DialogMessage;
+      if (message.kind === 'early') takeKey(message.key);
+    });
     try {
-      await session.send('Runtime.enable');
-      await session.send('Runtime.addBinding', { name: '__tavrenDialogPost' });
+      // In one go: the window may have the keyboard already, and takes no key as long as it is paused.
+      session.tell('Runtime.enable');
+      session.tell('Runtime.addBinding', { name: '__tavrenDialogPost' });
+      if (takesWords) {
+        const source = callSource(tellEarlyKeys);
+        session.tell('Page.enable');
+        session.tell('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
+      }
       session.tell('Runtime.runIfWaitingForDebugger');
-      await openPage(session, startPage('dialog', { title, backgroundColor }));
+      const windowId = await windows.windowOf(target);
+      // Between two documents keys get lost.
+      const isPageThere = takesWords && (await evaluate(session, callSource(loadedTitle)).catch(() => '')) === title;
+      if (!isPageThere) await openPage(session, startPage('dialog', { title, backgroundColor }));
       await browser.send('Browser.setWindowBounds', {
         windowId,
         bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
@@ -238,6 +279,10 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
             const written = inUse && windows.pageOf(inUse)?.shell('write', message.key);
             return void written?.catch(() => {});
           }),
+        onEarlyKey(listener) {
+          takeKey = listener;
+          earlyKeys.splice(0).forEach(listener);
+        },
         async fit(wanted) {
           const height = Math.min(wanted, (display?.height ?? 900) - 40);
           // Its buttons are at its end.
@@ -386,6 +431,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       parent,
       cancelled,
       cancelAnswer: null,
+      takesWords: isSave,
       use: async (dialog) => {
         const answered = Promise.withResolvers<string[] | null>();
         let replacing = '';
@@ -407,11 +453,28 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           }
         });
         await dialog.draw(callSource(drawFileBox, view));
+        dialog.onEarlyKey((key) => {
+          if (isSave) dialog.draw(`__tavrenTypeAhead(${JSON.stringify(key)})`).catch(answered.reject);
+        });
         await list(start.folder ?? homedir());
         void present(request.kind, dialog, answered.resolve);
         return answered.promise;
       },
     });
+  }
+
+  /** A dialog of the system takes its time, and nothing tells when it is there. What is typed until then is meant for it. */
+  async function coverUntilLeft(parent: AppWindow | undefined): Promise<() => void> {
+    const uncover = parent && !parent.isDestroyed() && (await ports.open()).cover(parent, () => {});
+    if (!uncover) return () => {};
+    const end = () => {
+      clearTimeout(timer);
+      stop();
+      void uncover();
+    };
+    const timer = setTimeout(end, LONGEST_APPEARANCE_MS);
+    const stop = parent.on('blur', end);
+    return end;
   }
 
   function showFileDialog(request: FileRequest, parent = ports.windowInFront()): Promise<string[] | null> {
@@ -427,10 +490,12 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       const abort = new AbortController();
       void cancelled.then(() => abort.abort());
       const { program, args, env = {}, read } = command;
+      const uncover = await coverUntilLeft(parent);
       try {
         return read(await ports.run(program, args, { env, signal: abort.signal }));
       } finally {
         giveUp = undefined;
+        uncover();
       }
     };
     return ask<string[] | null>(parent, null, show, given.signal);

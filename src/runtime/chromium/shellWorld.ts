@@ -19,8 +19,8 @@ export type ShellMessage =
   | { kind: 'painted' }
   /** Somebody types or clicks; told a few times a second at most. */
   | { kind: 'used' }
-  /** Somebody clicks or types into a page that is covered. */
-  | { kind: 'covered' }
+  /** Somebody clicks or types into a page that is covered. `key` as a keyboard event has it, unless it is part of a shortcut. */
+  | { kind: 'covered'; key?: string }
   /** The menu bar that the document started with. */
   | { kind: 'bar'; menu: number }
   | {
@@ -277,7 +277,10 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
     event.preventDefault();
     event.stopImmediatePropagation();
     if (lifting) return;
-    if (event.type === 'pointerdown' || event.type === 'keydown') tell({ kind: 'covered' });
+    if (event.type === 'pointerdown') tell({ kind: 'covered' });
+    if (event.type !== 'keydown') return;
+    const { key, ctrlKey, metaKey, altKey } = event as KeyboardEvent;
+    tell({ kind: 'covered', ...(!ctrlKey && !metaKey && !altKey && { key }) });
   }
   const POINTER = 'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu dragover drop';
   for (const name of [...POINTER.split(' '), ...KEY_EVENTS]) window.addEventListener(name, refuse, true);

@@ -34,7 +34,7 @@ interface OpenWindow {
   detach(): void;
   close(): void;
   minimize(): void;
-  cover(onTurnedTo: () => void): (clicked?: ScreenPlace) => Promise<unknown>;
+  cover(onTurnedTo: (key?: string) => void): (clicked?: ScreenPlace) => Promise<unknown>;
 }
 
 export const DEFAULT_SIZE = { width: 1280, height: 800 };
@@ -79,7 +79,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     let isFocused = false;
     let isMinimized = false;
     let isDestroyed = false;
-    let onTurnedTo: (() => void) | undefined;
+    let onTurnedTo: ((key?: string) => void) | undefined;
 
     async function setBounds(change: object) {
       if (windowId !== undefined) await targets.browser.send('Browser.setWindowBounds', { windowId, bounds: change });
@@ -116,7 +116,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
         events.emit(isFocused ? 'focus' : 'blur');
         ports.onFocusChanged();
         if (isFocused) onTurnedTo?.();
-      } else if (message.kind === 'covered') onTurnedTo?.();
+      } else if (message.kind === 'covered') onTurnedTo?.(message.key);
       else ports.onShell(window, message);
     }
 
@@ -265,8 +265,8 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     placed: async (window: AppWindow) => entryOf(window)?.placed(),
     displays: () => targets.displays(),
     minimize: (window: AppWindow) => entryOf(window)?.minimize(),
-    /** Until the returned function is called, the window takes no input and says when the user turns to it. */
-    cover: (window: AppWindow, onTurnedTo: () => void) => entryOf(window)?.cover(onTurnedTo),
+    /** Until the returned function is called, the window takes no input and says when the user turns to it, and by which key. */
+    cover: (window: AppWindow, onTurnedTo: (key?: string) => void) => entryOf(window)?.cover(onTurnedTo),
     openDevTools(window: AppWindow) {
       targets.browser.tell('Target.openDevTools', { targetId: entryOf(window)?.target()?.targetId });
     },

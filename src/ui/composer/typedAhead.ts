@@ -102,6 +102,10 @@ export function createTypedAhead() {
     },
     /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
     interrupt: (): void => end('refused', PAUSE_MS),
+    /** What the keys were meant for has been there: the next ones are for what is here. */
+    goOn(): void {
+      if (state === 'refused') end('off');
+    },
     /** The user is led elsewhere from outside of this page. Whoever is writing goes on to the end of the sentence. */
     interruptWriting(): void {
       if (document.activeElement?.closest(FIELD)) end('refused', PAUSE_MS);

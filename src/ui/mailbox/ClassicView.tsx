@@ -164,6 +164,7 @@ export function ClassicView(props: ClassicViewProps) {
       label={nav.isShown ? 'Hide mailboxes' : 'Show mailboxes'}
       aria-expanded={nav.isShown}
       aria-controls={navId}
+      data-in-passing
       onClick={nav.toggle}
     />
   );

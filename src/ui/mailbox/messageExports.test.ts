@@ -2,7 +2,12 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'vitest';
 import type { AttachmentContentResult } from '../../../bridge/attachments.ts';
-import type { ExportConversation, ExportMessage, SaveAllMessageAttachmentsRequest } from '../../../bridge/export.ts';
+import type {
+  ExportConversation,
+  ExportMessage,
+  SaveAllMessageAttachmentsRequest,
+  SaveAsEmlResult,
+} from '../../../bridge/export.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import type { MessageModel } from '../../engine/mail.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -90,6 +95,20 @@ test('no dialog comes late over another conversation', async () => {
   await printing;
   assert.deepEqual(printed, []);
   assert.match(told()[0]!, /^danger: Couldn’t print “Boats”\. .*Open it and try again\.$/);
+});
+
+test('a name that is typed before its dialog is there acts on no mail', async () => {
+  const saved = Promise.withResolvers<SaveAsEmlResult>();
+  const { onSaveAsEml } = exporting([LETTER], { saveMessageAsEml: () => saved.promise });
+  const acted: string[] = [];
+  window.addEventListener('keydown', ({ key }) => acted.push(key));
+  const press = (key: string) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  const saving = onSaveAsEml!();
+  press('e');
+  saved.resolve({ ok: true, path: '/home/ann/elm.eml' });
+  await saving;
+  press('j');
+  assert.deepEqual(acted, ['j']);
 });
 
 test('all files of the conversation are saved, and it is said which are not', async () => {

@@ -17,6 +17,7 @@ import {
 } from '../bridge/exportHandlers.ts';
 import { tellExport } from '../bridge/exportWords.ts';
 import { stayIn } from '../place.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { toasts } from '../toast/toasts.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import { unshownInlineParts, withInlineImages } from '../message/inlineImages.ts';
@@ -205,6 +206,8 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
 
 /** `failure` says what could not be done. */
 const telling = (failure: string, run: () => Promise<ExportOutcome>) => async (): Promise<void> => {
+  // The dialog takes a moment, and who is about to name a file in it may type already.
+  typedAhead.interrupt();
   let outcome: ExportOutcome;
   try {
     outcome = await run();
@@ -213,6 +216,7 @@ const telling = (failure: string, run: () => Promise<ExportOutcome>) => async ()
     console.error('[export] threw:', error);
     outcome = { ok: false, reason: EXPORT_FAILED_REASON };
   }
+  typedAhead.goOn();
   const { notice, remark } = tellExport(outcome);
   const text = remark && formatExportOutcome(remark);
   if (outcome.ok && text) {

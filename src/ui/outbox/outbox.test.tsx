@@ -16,7 +16,7 @@ import { toasts } from '../toast/toasts.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { outboxHint } from './outboxCopy.ts';
 import { OutboxOverlay } from './OutboxOverlay.tsx';
-import { countLetters, useOutboxCount } from './useOutboxCounts.ts';
+import { countLetters, useOutboxCount, useOutboxCountState } from './useOutboxCounts.ts';
 
 const HOUR_MS = 3_600_000;
 const itemOf = (change: Partial<OutboxItem>): OutboxItem =>
@@ -295,6 +295,14 @@ test('a letter says what held it up and what happens next, and promises nothing'
     ],
   ];
   for (const [actual, expected] of hints) assert.equal(actual, expected);
+});
+
+test('a record that nobody can read is no empty outbox in the title bar either', async () => {
+  items = [];
+  await open({ [IPC.outboxUnreadable]: () => 1 });
+  const { result } = renderHook(() => useOutboxCountState());
+  await settle();
+  assert.deepEqual([result.current.count, result.current.failed], [0, 1]);
 });
 
 test('the number of waiting letters is gone with them when all mail is erased', async () => {

@@ -40,13 +40,16 @@ function createCounts() {
   let unanswered: UncertainSendItem[] = [];
   return createPolled(async () => {
     const { live } = getBridge();
-    const [items, journal] = await Promise.all([
+    const [items, unreadable, journal] = await Promise.all([
       live.outboxList().catch(() => null),
+      live.outboxUnreadable().catch(() => 0),
       live.listUnfiledSends().catch(() => null),
     ]);
     if (journal && (journal.ok || journal.reason === 'no_local_store')) unanswered = uncertainSends(journal);
-    last = items ? { ...countLetters(items, unanswered), stale: false } : { ...last, stale: true };
-    return last;
+    if (!items) return (last = { ...last, stale: true });
+    const counts = countLetters(items, unanswered);
+    // A record that nobody can read may be a letter, and nothing of it leaves.
+    return (last = { ...counts, failed: counts.failed + unreadable, stale: false });
   }, READ_EVERY_MS);
 }
 

@@ -12,7 +12,7 @@ import {
   type RefObject,
 } from 'react';
 import { pageStorage, readText, writeText } from '../../storedList.ts';
-import { moveFocus } from '../../focus.ts';
+import { isWriting, moveFocus } from '../../focus.ts';
 
 export interface PaneResizerProps {
   value: number;
@@ -146,7 +146,7 @@ export function useResizableColumns(
         ending.abort();
         setWidth(drawnRef.current);
       };
-      moveFocus(separator);
+      if (!isWriting()) moveFocus(separator);
       separator.setPointerCapture?.(event.pointerId);
       listen('pointermove', ({ clientX }) => draw(startWidth + clientX - startX));
       listen('pointerup', end);

@@ -1,5 +1,5 @@
 /** Whether the mailboxes are shown beside the list: as the user left it in a wide window, over the list in a narrow one. */
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { isKeyForMail, isWithinMail } from '../triage/mailActions.ts';
 import { pageStorage, readText, writeText } from '../../storedList.ts';
 
@@ -17,21 +17,20 @@ export interface NavigationPane {
   closeOverlay(): void;
 }
 
+function followWidth(listener: () => void): () => void {
+  const query = window.matchMedia(NARROW_WINDOW);
+  query.addEventListener('change', listener);
+  return () => query.removeEventListener('change', listener);
+}
+const isWindowNarrow = () => window.matchMedia(NARROW_WINDOW).matches;
+
 export function useNavigationPane(): NavigationPane {
-  const [isNarrow, setNarrow] = useState(() => window.matchMedia(NARROW_WINDOW).matches);
   const [isCollapsed, setCollapsed] = useState(() => readText(NAV_COLLAPSED_STORAGE_KEY, pageStorage()) === '1');
   const [isOverlaid, setOverlaid] = useState(false);
-  useEffect(() => {
-    const query = window.matchMedia(NARROW_WINDOW);
-    const follow = () => {
-      setNarrow(query.matches);
-      // A window that shrinks by itself takes nothing away that somebody is about to click.
-      setOverlaid(query.matches && document.querySelector(IN_USE) !== null);
-    };
-    setNarrow(query.matches);
-    query.addEventListener('change', follow);
-    return () => query.removeEventListener('change', follow);
-  }, []);
+  // A window that shrinks by itself takes nothing away that somebody is about to click.
+  useEffect(() => followWidth(() => setOverlaid(isWindowNarrow() && document.querySelector(IN_USE) !== null)), []);
+  // It hears of a change after that: by then the folders may be hidden, and nobody uses them any more.
+  const isNarrow = useSyncExternalStore(followWidth, isWindowNarrow);
   useEffect(() => {
     if (!isOverlaid) return undefined;
     const leave = (event: Event) => {
