@@ -11,6 +11,8 @@ let happening: Event | undefined;
 /** One whose consequences are drawn later. */
 let current: number | undefined;
 let isFollowing = false;
+/** Who opens a menu with the mouse while writing goes on there afterwards. */
+let writingPlace: HTMLElement | null = null;
 
 const STEPS = ['keydown', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
@@ -52,8 +54,11 @@ export function followSteps(page: Document): () => void {
   isFollowing = true;
   const take = (event: Event) => {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
-    if (isStep) steps++;
-    if (isStep) isInWord = event.type === 'keydown' && isSign(event as KeyboardEvent);
+    if (isStep) {
+      steps++;
+      isInWord = event.type === 'keydown' && isSign(event as KeyboardEvent);
+      notePlace(page);
+    }
     // Of what a script presses, the consequences are drawn after it.
     if (!event.isTrusted) goOnWith(steps);
     // A click may move the focus, which is another event within it.
@@ -68,6 +73,13 @@ export function followSteps(page: Document): () => void {
     isFollowing = false;
   };
 }
+
+function notePlace({ activeElement: at }: Document): void {
+  if (!at?.closest('[role="menu"]')) writingPlace = at?.matches(FIELD) ? (at as HTMLElement) : null;
+}
+
+/** Where somebody was writing when the menu that is open now, or closes, was opened. */
+export const placeBeforeMenu = (): HTMLElement | null => (writingPlace?.isConnected ? writingPlace : null);
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 export const isWriting = (): boolean => document.activeElement?.matches(FIELD) === true;

@@ -37,12 +37,11 @@ export function ComposerFooter(props: ComposerFooterProps) {
         }))
       : [{ kind: 'note', label: 'No saved templates' }];
   return (
-    <div className="composer-actions">
+    <div className="composer-actions" data-in-passing>
       <p className="composer-send-note" role="status">
         {props.note}
       </p>
-      {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a click leaves the focus in the text */}
-      <div className="composer-tools" onMouseDown={(event) => event.preventDefault()}>
+      <div className="composer-tools">
         <IconButton icon="attachments" label="Attach a file" disabled={isDisabled} onClick={props.onAttach} />
         <Menu
           entries={entries}

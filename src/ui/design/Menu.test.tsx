@@ -68,3 +68,17 @@ test('a click beside an open menu is meant for what lies there', async () => {
   assert.equal(screen.queryByRole('menu'), null);
   assert.equal(focused(), 'Beside');
 });
+
+test('who opens a menu with the mouse while writing goes on writing once it is closed', async () => {
+  render(<Page />);
+  const field = screen.getByLabelText('Beside');
+  for (const keys of [['Escape'], ['ArrowDown', 'Enter']]) {
+    field.focus();
+    // A real one leaves the focus in the field.
+    fireEvent.pointerDown(screen.getByRole('button', { name: 'Actions' }), { button: 0, ctrlKey: false });
+    await screen.findByRole('menu');
+    for (const key of keys) fireEvent.keyDown(document.activeElement!, { key });
+    await delay(20);
+    assert.equal(focused(), 'Beside');
+  }
+});

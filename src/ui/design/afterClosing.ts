@@ -1,9 +1,10 @@
 /**
  * Carries out what was chosen in a menu within the same key or click. By then the menu is gone and its button has the focus
- * again: a dialog that opens gives it back to the button, and the next letter is typed into its field.
+ * again, or the field in which somebody was writing: a dialog that opens gives it back there, and the next letter is typed
+ * into its field.
  */
 import { flushSync } from 'react-dom';
-import { claimFocus, moveFocus } from '../focus.ts';
+import { claimFocus, moveFocus, placeBeforeMenu } from '../focus.ts';
 
 /** The button that has opened what the focus is in. */
 const openerOfFocused = () =>
@@ -14,7 +15,7 @@ const openerOfFocused = () =>
 export function useAfterClosing() {
   return {
     choose(action: () => void): void {
-      const opener = openerOfFocused();
+      const opener = placeBeforeMenu() ?? openerOfFocused();
       const { fulfil } = claimFocus();
       // Only after this call does the menu hear that it is to close.
       queueMicrotask(() => {
@@ -27,7 +28,9 @@ export function useAfterClosing() {
     },
     /** The menu would give the focus to its button a moment later, whoever has it by then. */
     onCloseAutoFocus(event: Event): void {
-      if (document.activeElement !== document.body) event.preventDefault();
+      const place = placeBeforeMenu();
+      if (place || document.activeElement !== document.body) event.preventDefault();
+      if (document.activeElement === document.body) moveFocus(place);
     },
   };
 }
