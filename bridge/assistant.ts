@@ -1,19 +1,9 @@
 /** How a page reaches the assistant: through the main process, which holds the tokens and asks the user. */
 import type { ActionReceipt, ActionSpec } from '../src/connector/actions.ts';
-import type { ConnectorSession, Entitlement } from '../src/connector/session.ts';
+import type { Entitlement } from '../src/connector/session.ts';
 
 /** Stands in the session that a page gets. The main process puts the true token in its place. */
 export const PAGE_TOKEN = 'held-by-the-main-process';
-
-export interface ConnectorRuntimeConfig {
-  url: string;
-  /** Null while nobody is signed in. It stays while a sign-in is only being renewed. */
-  session: ConnectorSession | null;
-}
-
-export type ConnectorProxyResult =
-  /** Whatever the status is. */
-  { ok: true; status: number; body: string } | { ok: false; reason: string };
 
 export interface ConfirmConnectedActionRequest {
   spec: ActionSpec;

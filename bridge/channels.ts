@@ -56,12 +56,11 @@ import type {
   CommitConnectedActionResult,
   ConfirmConnectedActionRequest,
   ConfirmConnectedActionResponse,
-  ConnectorProxyResult,
-  ConnectorRuntimeConfig,
   DocumentOpenedPayload,
   KeptConversation,
   KeptConversationResult,
 } from './assistant.ts';
+import type { ConnectorProxyResult, ConnectorRuntimeConfig } from '../src/connector/runtimeConfig.ts';
 import type {
   ClaudeAccountStatus,
   ClaudeAiRequest,
@@ -196,11 +195,8 @@ import type {
  */
 export const UNANSWERED = {
   app: {
-    getConnectorConfig: 'tavren:live:get-connector-config',
-    connectorFetch: 'tavren:live:connector-fetch',
     confirmConnectedAction: 'tavren:live:confirm-connected-action',
     commitConnectedAction: 'tavren:live:commit-connected-action',
-    documentOpened: 'tavren:live:document-opened',
     keepConversation: 'tavren:chat:keep-conversation',
     keptConversation: 'tavren:chat:kept-conversation',
     domainSendStatus: 'tavren:settings:domain-send:status',
@@ -297,6 +293,9 @@ export const IPC = {
   appearanceChanged: 'tavren:appearance-changed',
   getActiveView: 'tavren:get-active-view',
   setActiveView: 'tavren:set-active-view',
+  getConnectorConfig: 'tavren:live:get-connector-config',
+  connectorFetch: 'tavren:live:connector-fetch',
+  documentOpened: 'tavren:live:document-opened',
   confirmIntent: 'tavren:confirm-intent',
   sendDraft: 'tavren:send-draft',
   platformSend: 'tavren:live:platform-send',
@@ -490,14 +489,14 @@ interface CloudCalls {
 }
 
 interface AssistantCalls {
-  [UNANSWERED.app.getConnectorConfig]: Call<[], ConnectorRuntimeConfig>;
-  [UNANSWERED.app.connectorFetch]: Call<[path: string, body: string], ConnectorProxyResult>;
+  [IPC.getConnectorConfig]: Call<[], ConnectorRuntimeConfig>;
+  [IPC.connectorFetch]: Call<[path: string, body: string], ConnectorProxyResult>;
   [UNANSWERED.app.confirmConnectedAction]: Call<
     [request: ConfirmConnectedActionRequest],
     ConfirmConnectedActionResponse
   >;
   [UNANSWERED.app.commitConnectedAction]: Call<[request: CommitConnectedActionRequest], CommitConnectedActionResult>;
-  [UNANSWERED.app.documentOpened]: Call<[document: DocumentOpenedPayload], void>;
+  [IPC.documentOpened]: Call<[document: DocumentOpenedPayload], void>;
   /** Null forgets it. */
   [UNANSWERED.app.keepConversation]: Call<[conversation: KeptConversation | null], { ok: boolean }>;
   [UNANSWERED.app.keptConversation]: Call<[], KeptConversationResult>;

@@ -18,4 +18,5 @@ export function parseSession(input: unknown): ConnectorSession | null {
   return { token, entitlements: entitlements.filter(isEntitlement), expiresAt };
 }
 
-const isEntitlement = (label: unknown): label is Entitlement => (ENTITLEMENTS as readonly unknown[]).includes(label);
+export const isEntitlement = (label: unknown): label is Entitlement =>
+  (ENTITLEMENTS as readonly unknown[]).includes(label);

@@ -15,6 +15,7 @@ import { createAgentJournals } from './agents/agentJournals.ts';
 import { AgentTokenStore } from './agents/agentTokenStore.ts';
 import { createAssistantRecord } from './agents/assistantRecord.ts';
 import { registerAgentAccessChannels } from './agents/channels.ts';
+import { registerAssistantChannels } from './assistant/channels.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
@@ -820,7 +821,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       calendars.registerChannels(channels, { gate: sending.gate, ledger, cloudCalendars });
     },
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
-    registerSignInIpc: () => cloud.registerChannels(channels),
+    registerSignInIpc(): void {
+      cloud.registerChannels(channels);
+      registerAssistantChannels(channels, cloud);
+    },
     startAgentAccess(): void {
       registerAgentAccessChannels(channels, agentAccess);
       syncAgentAccess();

@@ -12,6 +12,7 @@ import './tavrenSession/tavrenSession.css';
 import './onboarding/onboarding.css';
 import './accountsHub/accountsHub.css';
 import './shell/titleBar.css';
+import './assistant/assistant.css';
 import './mailbox/mailbox.css';
 import './mailbox/threadList/threadList.css';
 import './mailbox/conversation/conversation.css';

@@ -24,6 +24,7 @@ import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createCalendars } from './calendars.ts';
+import { createCapabilities } from './capabilities.ts';
 import { answerBadly, type Fault } from './faults.ts';
 import { createChat } from './chat.ts';
 import { createForwarding } from './forwarding.ts';
@@ -99,6 +100,7 @@ export function createStandInCloud(origin: string, providers: SignInProviders, f
     sorting: createSorting(mailboxes, mail),
     sending: createSending(frame, mailboxes),
     chat: createChat(),
+    capabilities: createCapabilities(frame),
     surfaces: createSurfaces(signIn),
     pushRelay: createPushRelay(frame, providers),
     calendars: createCalendars(),

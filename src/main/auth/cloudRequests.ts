@@ -15,6 +15,8 @@ export interface CloudRequest {
   bearer?: string;
   /** Long texts in it may be `FlowingText`. */
   body?: object;
+  /** A body that is written already. It leaves as it is, and so the answer's comes. */
+  json?: string;
 }
 
 export type CloudAnswer =
@@ -56,8 +58,8 @@ export function unwrapData(body: unknown): unknown {
 }
 
 export function createCloudRequests({ baseUrl, fetch, ended, standstillMs, longestAnswerMs }: CloudRequestOptions) {
-  return async function ask({ method, path, bearer, body }: CloudRequest): Promise<CloudAnswer> {
-    const sent = body && toJson(body);
+  return async function ask({ method, path, bearer, body, json }: CloudRequest): Promise<CloudAnswer> {
+    const sent = json ?? (body && toJson(body));
     const headers: Record<string, string> = { accept: 'application/json' };
     if (sent !== undefined) headers['content-type'] = 'application/json';
     if (bearer !== undefined) {
@@ -75,7 +77,7 @@ export function createCloudRequests({ baseUrl, fetch, ended, standstillMs, longe
       try {
         const latest = performance.now() + longestAnswerMs;
         const received = await readAll(response, deadline, () => Math.min(standstillMs, latest - performance.now()));
-        return { ...answer, ...parseJson(received) };
+        return { ...answer, ...(json === undefined ? parseJson(received) : { body: received }) };
       } catch (error) {
         // The status is known by now, and may say that something was done.
         return { ...answer, body: undefined, fault: networkReason(causeOf(error)) };

@@ -25,6 +25,7 @@ import { createToolStream } from './toolStream.ts';
 
 const PLATFORM_API_TIMEOUT_MS = 30_000;
 const LONGEST_DOWNLOAD_MS = 10 * 60_000;
+const LONGEST_THOUGHT_MS = 2 * 60_000;
 /** Somebody waits for these, and their answers are small. */
 const LONGEST_SIGN_IN_MS = 20_000;
 /** The window's first pictures come before the cloud. */
@@ -124,24 +125,24 @@ export function createCloudSignIn({
   });
 
   const renewForUse = () => Promise.race([runtime.renewForUse(), delay(LONGEST_RENEWAL_MS, undefined, { ref: false })]);
-  const api = createPlatformApiClient({
-    ask: createCloudRequests({
-      ...connection,
-      standstillMs: PLATFORM_API_TIMEOUT_MS,
-      longestAnswerMs: LONGEST_DOWNLOAD_MS,
-    }),
-    getJwt: runtime.getCurrentJwt,
-    isSignedOut,
-    renewForUse,
-    env,
-    log: (line) => console.log(line),
-  });
+  const createApi = (standstillMs: number, longestAnswerMs: number) =>
+    createPlatformApiClient({
+      ask: createCloudRequests({ ...connection, standstillMs, longestAnswerMs }),
+      getJwt: runtime.getCurrentJwt,
+      isSignedOut,
+      renewForUse,
+      env,
+      log: (line) => console.log(line),
+    });
+  const api = createApi(PLATFORM_API_TIMEOUT_MS, LONGEST_DOWNLOAD_MS);
   const unfollow = (['focus', 'resume'] as const).map((event) => desktop.on(event, runtime.wake));
 
   let resumption: unknown;
 
   return {
     api,
+    /** For questions that the assistant has to think about. */
+    thinkingApi: createApi(LONGEST_THOUGHT_MS, LONGEST_THOUGHT_MS),
     apiUrl: baseUrl,
     runtime,
     /** For good. An outage is none. */

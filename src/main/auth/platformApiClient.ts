@@ -21,6 +21,8 @@ export const AWAITS_SESSION = 'network:sign-in';
 /** The cloud was not asked at all. */
 export const isWithoutSession = (reason: string): boolean => reason === 'no_jwt' || reason === AWAITS_SESSION;
 
+export type PlatformPostText = { ok: true; status: number; text: string } | { ok: false; reason: string };
+
 export interface PlatformApiPorts {
   ask: AskCloud;
   getJwt(): string | null;
@@ -77,6 +79,13 @@ export function createPlatformApiClient({ ask, getJwt, isSignedOut, renewForUse,
       const { status, body: received = null, isForeign } = sent.answer;
       const { retryAfterSeconds } = sent;
       return { ok: true, status, body: received, retryAfterSeconds, ...(isForeign && { isForeign }) };
+    },
+    /** Hands JSON on in both directions, as it is. */
+    async postText(path: string, json: string): Promise<PlatformPostText> {
+      const sent = await send({ method: 'POST', path, json }, 'POSTtext');
+      if (!sent.ok) return sent;
+      const { status, body, fault } = sent.answer;
+      return fault === undefined ? { ok: true, status, text: String(body) } : { ok: false, reason: 'bad_response' };
     },
   };
 }

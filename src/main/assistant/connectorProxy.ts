@@ -1,0 +1,51 @@
+/** Carries the page's questions to the assistant in the cloud, under the main process's own token and to nowhere else. */
+import { PAGE_TOKEN } from '../../../bridge/assistant.ts';
+import type { ConnectorProxyResult, ConnectorRuntimeConfig } from '../../connector/runtimeConfig.ts';
+import type { Entitlement } from '../../connector/session.ts';
+import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import { sessionFromJwt } from '../auth/sessionFromJwt.ts';
+
+/** What a page may ask for. Nothing here sends a letter or commits an action: those ask the user first. */
+export const CONNECTOR_PROXY_PATHS: ReadonlySet<unknown> = new Set([
+  'brief/generate',
+  'thread/summarise',
+  'draft/compose',
+  'command/interpret',
+  'action/preview',
+  'action/undo',
+  'security/scan',
+  'voice/transcribe',
+  'voice/synthesise',
+]);
+
+export function createConnectorProxy(api: Pick<PlatformApiClient, 'postText'>) {
+  return async (path: unknown, body: unknown): Promise<ConnectorProxyResult> => {
+    if (!CONNECTOR_PROXY_PATHS.has(path)) return { ok: false, reason: 'bad_path' };
+    if (typeof body !== 'string') return { ok: false, reason: 'bad_body' };
+    const answer = await api.postText(`/api/v1/tavren-mail/${String(path)}`, body);
+    return answer.ok ? { ok: true, status: answer.status, body: answer.text } : answer;
+  };
+}
+
+export interface ConnectorConfigPorts {
+  apiUrl(): string;
+  getJwt(): string | null;
+  /** For good. An outage is none. */
+  isSignedOut(): boolean;
+  now?(): number;
+}
+
+/** The page asks again long before. */
+const AWAITED_MS = 5 * 60_000;
+
+/** While a sign-in is only being renewed, the page keeps its assistant, whose answers fail meanwhile. */
+export function createConnectorConfig({ apiUrl, getJwt, isSignedOut, now = Date.now }: ConnectorConfigPorts) {
+  let entitlements: Entitlement[] = ['tavren'];
+  return (): ConnectorRuntimeConfig => {
+    const session = sessionFromJwt(getJwt() ?? '', now);
+    if (session) ({ entitlements } = session);
+    else if (isSignedOut()) return { url: apiUrl(), session: null };
+    const expiresAt = session?.expiresAt ?? new Date(now() + AWAITED_MS).toISOString();
+    return { url: apiUrl(), session: { token: PAGE_TOKEN, entitlements, expiresAt } };
+  };
+}
