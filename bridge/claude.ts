@@ -10,8 +10,6 @@ export interface ClaudeAccountStatus {
   expiresAt?: number;
   /** The user's choice; without one the account's usual model serves. */
   model?: string;
-  /** Given by a build that can keep no account, so that nobody pastes a credential in vain. */
-  isUnavailable?: true;
 }
 
 export type ClaudeCredentialKind = 'api_key' | 'oauth';

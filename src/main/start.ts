@@ -23,6 +23,7 @@ import { AWAITS_SESSION } from './auth/platformApiClient.ts';
 import { createCalendars } from './calendar/calendars.ts';
 import { PlatformCalendarSource } from './calendar/platformCalendar.ts';
 import type { Channels } from './channels/channels.ts';
+import { registerClaudeChannels } from './claude/claude.ts';
 import { PlatformAccountSource } from './cloudAccounts/accountSource.ts';
 import { createCloudAccounts } from './cloudAccounts/cloudAccounts.ts';
 import { createCloudFiles } from './cloudMail/cloudFiles.ts';
@@ -824,6 +825,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerSignInIpc(): void {
       cloud.registerChannels(channels);
       registerAssistantChannels(channels, cloud);
+      registerClaudeChannels(channels, desktop, process.env);
     },
     startAgentAccess(): void {
       registerAgentAccessChannels(channels, agentAccess);

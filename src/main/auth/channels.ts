@@ -1,6 +1,5 @@
 /** What pages may ask of the sign-in. No answer holds a token or a password. */
-import { AUTH_IPC, CLAUDE_IPC } from '../../../bridge/channels.ts';
-import type { ClaudeAccountStatus } from '../../../bridge/claude.ts';
+import { AUTH_IPC } from '../../../bridge/channels.ts';
 import type { Channels } from '../channels/channels.ts';
 import { type MakeChat, registerChatChannel } from './chatChannel.ts';
 import type { AuthIpcRuntime } from './signInRuntime.ts';
@@ -29,22 +28,4 @@ export function registerAuthIpc(channels: Channels, signIn: AuthIpcRuntime, make
   });
   channels.handle(AUTH_IPC.tavrenSessionLapse, () => signIn.currentSessionLapse());
   registerChatChannel(channels, signIn, makeChat);
-}
-
-const NO_ACCOUNT: ClaudeAccountStatus = { state: 'absent', hasRefreshToken: false, scopeCount: 0, isUnavailable: true };
-
-/** This build keeps no Claude account; pages learn that in the same words as from one that does. */
-export function registerClaudeIpc(channels: Channels): void {
-  channels.handle(CLAUDE_IPC.claudeGetStatus, () => NO_ACCOUNT);
-  channels.handle(CLAUDE_IPC.claudeClearToken, () => NO_ACCOUNT);
-  channels.handle(CLAUDE_IPC.claudeSetToken, () => ({
-    ok: false,
-    reason: 'not_available',
-    message: 'This version can’t connect a Claude account yet.',
-  }));
-  channels.handle(CLAUDE_IPC.claudeAiComplete, () => ({
-    ok: false,
-    reason: 'not_connected',
-    message: 'No Claude account is connected.',
-  }));
 }

@@ -9,7 +9,7 @@ import { resolveTavrenApiUrl } from '../build/serviceUrl.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { MailToolRunner } from '../mailTools/mailTool.ts';
 import { deviceLabelForLink } from '../network/deviceLabel.ts';
-import { registerAuthIpc, registerClaudeIpc } from './channels.ts';
+import { registerAuthIpc } from './channels.ts';
 import { type Clock, systemClock } from './clock.ts';
 import { createCloudRequests, type Fetch } from './cloudRequests.ts';
 import { createDeviceLinkClient } from './deviceLinkClient.ts';
@@ -165,7 +165,6 @@ export function createCloudSignIn({
             ...(chatTools && { executor: chatTools }),
           }),
       );
-      registerClaudeIpc(channels);
     },
     /** Takes up the sign-in of the last run, a little later and beside everything else. */
     resumeSoon(): void {

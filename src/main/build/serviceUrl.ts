@@ -1,6 +1,8 @@
 /** Decides whether the environment may name another address for an outside service. */
 import { DEFAULT_CLOUD_API_URL } from '../../shared/productLinks.ts';
 
+export const CLAUDE_API_URL = 'https://api.anthropic.com';
+
 export type ServiceUrlVerdict =
   | { ok: true; url: string }
   | {
@@ -49,3 +51,9 @@ export const resolveTavrenApiUrl = (
   isPackaged: boolean,
   warn: (line: string) => void,
 ): string => resolveServiceUrl({ envName: 'TAVREN_API_URL', env, isPackaged, defaultUrl: DEFAULT_CLOUD_API_URL, warn });
+
+export const resolveClaudeUrl = (
+  env: Record<string, unknown>,
+  isPackaged: boolean,
+  warn: (line: string) => void,
+): string => resolveServiceUrl({ envName: 'TAVREN_CLAUDE_URL', env, isPackaged, defaultUrl: CLAUDE_API_URL, warn });

@@ -7,7 +7,7 @@ import { join, resolve } from 'node:path';
 import { removeSecretFile, writeSecretFileAtomic } from '../files/atomicWrite.ts';
 import type { EnvelopeCipher } from './recordVault.ts';
 
-const ENVELOPE_VERSION = 1;
+const FIRST_VERSION = 1;
 
 export interface EncryptedRecordOptions<Value> {
   dir: string;
@@ -15,11 +15,19 @@ export interface EncryptedRecordOptions<Value> {
   cipher: EnvelopeCipher;
   /** Null for what is no such record. */
   parse(raw: unknown): Value | null;
+  /** Of what is written; the first one is read as well. */
+  version?: number;
 }
 
 export type EncryptedRecord<Value> = ReturnType<typeof createEncryptedRecord<Value>>;
 
-export function createEncryptedRecord<Value>({ dir, fileName, cipher, parse }: EncryptedRecordOptions<Value>) {
+export function createEncryptedRecord<Value>({
+  dir,
+  fileName,
+  cipher,
+  parse,
+  version = FIRST_VERSION,
+}: EncryptedRecordOptions<Value>) {
   const filePath = resolve(join(dir, fileName));
   return {
     filePath,
@@ -28,7 +36,7 @@ export function createEncryptedRecord<Value>({ dir, fileName, cipher, parse }: E
     read(): Value | null {
       try {
         const { v, payload } = JSON.parse(readFileSync(filePath, 'utf8')) as Record<string, unknown>;
-        if (v !== ENVELOPE_VERSION || typeof payload !== 'string') return null;
+        if ((v !== version && v !== FIRST_VERSION) || typeof payload !== 'string') return null;
         return parse(JSON.parse(cipher.decryptString(Buffer.from(payload, 'base64'))));
       } catch {
         return null;
@@ -40,7 +48,7 @@ export function createEncryptedRecord<Value>({ dir, fileName, cipher, parse }: E
       const valid = parse(record);
       if (valid === null || !cipher.isEncryptionAvailable()) return false;
       const payload = cipher.encryptString(JSON.stringify(valid)).toString('base64');
-      writeSecretFileAtomic(dir, filePath, JSON.stringify({ v: ENVELOPE_VERSION, payload }));
+      writeSecretFileAtomic(dir, filePath, JSON.stringify({ v: version, payload }));
       return true;
     },
 

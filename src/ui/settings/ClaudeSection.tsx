@@ -8,7 +8,7 @@ import { SegmentedControl } from '../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
 import { PasswordField, TextField } from '../design/Field.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { useClaudeAccount } from './claudeAccount.ts';
+import { useClaudeAccount } from '../assistant/claudeAccount.ts';
 import { SettingGroup } from './SettingRow.tsx';
 import { useKeptFocus } from './useKeptFocus.ts';
 
@@ -31,8 +31,6 @@ export function ClaudeSection() {
         <h4>Use your own Claude</h4>
         {isConnected ? (
           <Connected status={status} onDisconnect={disconnect} onChanged={load} />
-        ) : status.isUnavailable ? (
-          <p className="tavren-settings-note">This version can’t connect a Claude account yet.</p>
         ) : (
           <Connect isExpired={status.state === 'expired'} isLoading={loading} onConnect={connect} />
         )}

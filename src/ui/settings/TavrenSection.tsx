@@ -4,7 +4,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { RadioGroup, Switch, type ChoiceOption } from '../design/Choice.tsx';
 import { useSettings } from '../settingsStore.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
-import { useClaudeAccount } from './claudeAccount.ts';
+import { useClaudeAccount } from '../assistant/claudeAccount.ts';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 
 /** From the least to the most that happens by itself. */

@@ -7,7 +7,7 @@ import type { ClaudeAccountStatus, ClaudeSetTokenRequest, ClaudeSetTokenResult }
 import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { installTestBridge } from '../testBridge.ts';
-import { claudeAccountStore } from './claudeAccount.ts';
+import { claudeAccountStore } from '../assistant/claudeAccount.ts';
 import { ClaudeSection } from './ClaudeSection.tsx';
 import { NotificationsSection } from './NotificationsSection.tsx';
 import { TavrenSection } from './TavrenSection.tsx';

@@ -8,7 +8,7 @@ import type { MboxExportResult } from '../../../bridge/export.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
-import { createClaudeAccountStore, useClaudeAccount } from './claudeAccount.ts';
+import { createClaudeAccountStore, useClaudeAccount } from '../assistant/claudeAccount.ts';
 import { DiagnosticsSection } from './DiagnosticsSection.tsx';
 import { importSectionSurface } from './ImportSection.tsx';
 import { createMailboxExport, describeExport } from './mailboxExport.ts';

@@ -10,7 +10,7 @@ import { getBridge } from '../../bridge/bridge.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine, type Feedback } from '../../design/FeedbackLine.tsx';
 import { Spinner } from '../../design/Spinner.tsx';
-import { useClaudeAccount } from '../claudeAccount.ts';
+import { useClaudeAccount } from '../../assistant/claudeAccount.ts';
 import { useKeptFocus } from '../useKeptFocus.ts';
 import { readSentSamples } from './sentSamples.ts';
 import { bareAddress, type SigTarget } from './signatureTargets.ts';
