@@ -1,6 +1,7 @@
 /** Keeps a list as short as an answer has room for. A longer one would be cut in the middle, where nobody can read it. */
 import type { EmailAddress, MessageModel } from '../../engine/mail.ts';
-import { MARKS_CHARS, ROUTING_ID_KEYS } from './fence.ts';
+import { MARKS_CHARS } from '../../shared/contentFence.ts';
+import { ROUTING_ID_KEYS } from './fence.ts';
 import { TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 /** For what stands beside the lists: the fence's rule, the question, notes. */

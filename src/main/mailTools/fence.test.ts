@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { withOpenNames } from './eventNames.ts';
-import { defaceMarkers, fenceToolContent, scanForInjection } from './fence.ts';
+import { defaceMarkers, scanForInjection } from '../../shared/contentFence.ts';
+import { fenceToolContent } from './fence.ts';
 
 const OPENING = '⟦UNTRUSTED_MAIL_CONTENT fence=FENCE123⟧';
 const CLOSING = '⟦/UNTRUSTED_MAIL_CONTENT fence=FENCE123⟧';

@@ -11,8 +11,14 @@ export interface Assistant {
   entitlements: readonly Entitlement[];
   /** Only the cloud transcribes, previews and undoes. */
   hasCloud: boolean;
+  /** False for a moment after the page's start. */
+  isKnown: boolean;
 }
 
-export const assistantOfPage = createStore<Assistant>({ entitlements: [], hasCloud: false });
+export const assistantOfPage = createStore<Assistant>({
+  entitlements: [],
+  hasCloud: false,
+  isKnown: false,
+});
 
 export const useAssistant = (): Assistant => useSyncExternalStore(assistantOfPage.subscribe, assistantOfPage.snapshot);

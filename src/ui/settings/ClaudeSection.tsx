@@ -4,12 +4,13 @@ import type { ClaudeAccountStatus, ClaudeCredentialKind } from '../../../bridge/
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
-import { SegmentedControl } from '../design/Choice.tsx';
+import { SegmentedControl, Switch } from '../design/Choice.tsx';
 import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
 import { PasswordField, TextField } from '../design/Field.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { useClaudeAccount } from '../assistant/claudeAccount.ts';
-import { SettingGroup } from './SettingRow.tsx';
+import { useSettings } from '../settingsStore.ts';
+import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 import { useKeptFocus } from './useKeptFocus.ts';
 
 const KEY_PAGE = 'https://console.anthropic.com/settings/keys';
@@ -22,6 +23,7 @@ const WAYS = (['api_key', 'oauth'] as const).map((value) => ({ value, label: KIN
 
 export function ClaudeSection() {
   const { status, loading, connect, disconnect, load } = useClaudeAccount();
+  const { settings, set } = useSettings();
   const placeRef = useRef<HTMLDivElement>(null);
   const isConnected = status.state === 'present';
   useKeptFocus(placeRef, isConnected);
@@ -35,6 +37,15 @@ export function ClaudeSection() {
           <Connect isExpired={status.state === 'expired'} isLoading={loading} onConnect={connect} />
         )}
       </div>
+      <SettingGroup title="When Tavren can’t be reached">
+        <WriteFailure />
+        <Switch
+          label="Use my Claude when Tavren is unreachable"
+          hint="Also while you aren’t signed in to Tavren."
+          isChecked={settings.aiLocalFallback}
+          onChange={(aiLocalFallback) => void set({ aiLocalFallback })}
+        />
+      </SettingGroup>
       <SettingGroup title="Where your messages go">
         <dl className="tavren-claude-ways">
           <dt>API key</dt>

@@ -4,6 +4,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { RadioGroup, Switch, type ChoiceOption } from '../design/Choice.tsx';
 import { useSettings } from '../settingsStore.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
+import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useClaudeAccount } from '../assistant/claudeAccount.ts';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 
@@ -22,6 +23,7 @@ const AUTONOMY: ChoiceOption<AutonomyLevel>[] = [
 export function TavrenSection() {
   const { settings, set } = useSettings();
   const { status } = useClaudeAccount();
+  const { signedIn } = useTavrenSession();
   return (
     <>
       <TavrenAccount />
@@ -37,21 +39,28 @@ export function TavrenSection() {
       </SettingGroup>
       <SettingGroup title="Privacy & processing">
         <p className="tavren-settings-note">
-          {status.state === 'present'
-            ? 'The assistant thinks with your own Claude account: what it reads goes straight to Anthropic, not to Tavren’s servers.'
-            : 'The assistant thinks on Tavren’s servers, over your signed-in connection, encrypted on the way.'}{' '}
-          Nothing is worked out by a model on this device. No message is sent and no calendar is changed without your
-          confirmation.
+          {whereItThinks(signedIn, status.state === 'present' && settings.aiLocalFallback)} Nothing is worked out by a
+          model on this device. No message is sent and no calendar is changed without your confirmation.
         </p>
       </SettingGroup>
       <SettingGroup title="Brief cadence">
         <p className="tavren-settings-note">
-          The brief is continuous: it is made anew whenever you open it or your session refreshes. There is no schedule
-          to choose.
+          The brief is continuous: it is made anew whenever you open it. There is no schedule to choose.
         </p>
       </SettingGroup>
     </>
   );
+}
+
+function whereItThinks(isSignedIn: boolean, hasClaude: boolean): string {
+  if (!isSignedIn && hasClaude) {
+    return 'The assistant thinks with your own Claude account: what it reads goes straight to Anthropic, not to Tavren’s servers.';
+  }
+  const onServers =
+    'The assistant thinks on Tavren’s servers, over your signed-in connection, encrypted on the way. While you are signed in, they also hear the subject of each conversation that you read.';
+  return hasClaude
+    ? `${onServers} Where they can’t be reached, it thinks with your own Claude account, and what it reads goes straight to Anthropic.`
+    : onServers;
 }
 
 function CloudMailboxes() {

@@ -4,6 +4,7 @@ import { THEME_MODES } from '../../../bridge/appearance.ts';
 import { disconnectedConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { useAssistant } from '../assistant/aiConnector.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
 import type { CommandHost } from '../commandBar/commands.ts';
@@ -48,6 +49,7 @@ function listedAccount(): AccountId | null {
 
 export function MailCommandBar({ go }: { go: Navigation }) {
   const { accounts, activeAccountId } = useAccounts();
+  const { connector = disconnectedConnector() } = useAssistant();
   const account = accounts.find((one) => one.accountId === activeAccountId);
   const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
@@ -80,7 +82,7 @@ export function MailCommandBar({ go }: { go: Navigation }) {
   return (
     <CommandBar
       {...ports}
-      connector={disconnectedConnector()}
+      connector={connector}
       headers={ofCloud.length > 0 ? ofCloud : loaded}
       ctx={ctx}
       {...(account && { accountId, accountLabel: account.displayName })}

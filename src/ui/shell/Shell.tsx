@@ -35,6 +35,7 @@ import { WindowTitleBar } from './WindowTitleBar.tsx';
 const MailCommandBar = later(async () => (await import('./MailCommandBar.tsx')).MailCommandBar);
 const EventReminders = later(async () => (await import('../calendar/reminders/EventReminders.tsx')).EventReminders);
 const OnboardingWizard = later(async () => (await import('../onboarding/OnboardingWizard.tsx')).OnboardingWizard);
+const FollowAssistant = later(async () => (await import('./FollowAssistant.tsx')).FollowAssistant);
 const SessionWatch = later(async () => (await import('../tavrenSession/SessionWatch.tsx')).SessionWatch);
 
 export function Shell({ platform }: { platform: string }) {
@@ -99,6 +100,7 @@ export function Shell({ platform }: { platform: string }) {
       <OpenSettings />
       <OpenKeyboardShortcuts canCompose={accounts.length > 0} />
       <SessionWatch />
+      <FollowAssistant />
       <OpenTavrenAccount />
       {firstRun === 'running' && (
         <ErrorBoundary label="The first steps">

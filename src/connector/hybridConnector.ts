@@ -1,0 +1,29 @@
+/** Asks the assistant in the cloud first, and the user's own Claude where that fails or is not there. */
+import type { TavrenConnector } from './connector.ts';
+
+export interface AssistantChoice {
+  live?: TavrenConnector | undefined;
+  local?: TavrenConnector | undefined;
+  fallback: TavrenConnector;
+}
+
+/** Nothing else works without the cloud, so there its own error is what the user has to hear. */
+const CLAUDE_CAN = ['briefGenerate', 'threadSummarise', 'draftCompose', 'commandInterpret', 'scanInbound'] as const;
+
+export function withTavrenThenLocalFallback({ live, local, fallback }: AssistantChoice): TavrenConnector {
+  const only = live ?? local ?? fallback;
+  if (!live || !local) return only;
+  const inTurn = <Name extends (typeof CLAUDE_CAN)[number]>(name: Name) =>
+    (async (request: never) => {
+      const answer = await live[name](request);
+      return answer.ok ? answer : local[name](request);
+    }) as TavrenConnector[Name];
+  return { ...only, ...Object.fromEntries(CLAUDE_CAN.map((name) => [name, inTurn(name)])) };
+}
+
+/** Nothing where there is neither: the views then say that no assistant is connected. */
+export const selectAiConnector = (
+  live: TavrenConnector | undefined,
+  local: TavrenConnector | undefined,
+  hybrid: TavrenConnector,
+): TavrenConnector | undefined => (live || local ? hybrid : undefined);
