@@ -195,8 +195,6 @@ import type {
  */
 export const UNANSWERED = {
   app: {
-    confirmConnectedAction: 'tavren:live:confirm-connected-action',
-    commitConnectedAction: 'tavren:live:commit-connected-action',
     keepConversation: 'tavren:chat:keep-conversation',
     keptConversation: 'tavren:chat:kept-conversation',
     domainSendStatus: 'tavren:settings:domain-send:status',
@@ -296,6 +294,8 @@ export const IPC = {
   getConnectorConfig: 'tavren:live:get-connector-config',
   connectorFetch: 'tavren:live:connector-fetch',
   documentOpened: 'tavren:live:document-opened',
+  confirmConnectedAction: 'tavren:live:confirm-connected-action',
+  commitConnectedAction: 'tavren:live:commit-connected-action',
   confirmIntent: 'tavren:confirm-intent',
   sendDraft: 'tavren:send-draft',
   platformSend: 'tavren:live:platform-send',
@@ -491,11 +491,8 @@ interface CloudCalls {
 interface AssistantCalls {
   [IPC.getConnectorConfig]: Call<[], ConnectorRuntimeConfig>;
   [IPC.connectorFetch]: Call<[path: string, body: string], ConnectorProxyResult>;
-  [UNANSWERED.app.confirmConnectedAction]: Call<
-    [request: ConfirmConnectedActionRequest],
-    ConfirmConnectedActionResponse
-  >;
-  [UNANSWERED.app.commitConnectedAction]: Call<[request: CommitConnectedActionRequest], CommitConnectedActionResult>;
+  [IPC.confirmConnectedAction]: Call<[request: ConfirmConnectedActionRequest], ConfirmConnectedActionResponse>;
+  [IPC.commitConnectedAction]: Call<[request: CommitConnectedActionRequest], CommitConnectedActionResult>;
   [IPC.documentOpened]: Call<[document: DocumentOpenedPayload], void>;
   /** Null forgets it. */
   [UNANSWERED.app.keepConversation]: Call<[conversation: KeptConversation | null], { ok: boolean }>;

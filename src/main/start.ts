@@ -824,7 +824,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc(): void {
       cloud.registerChannels(channels);
-      registerAssistantChannels(channels, cloud);
+      registerAssistantChannels(channels, { cloud, questions: sending.questions, showBox });
       registerClaudeChannels(channels, desktop, process.env);
     },
     startAgentAccess(): void {

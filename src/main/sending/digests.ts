@@ -3,6 +3,7 @@
  * when the two differ.
  */
 import { createHash } from 'node:crypto';
+import type { ActionSpec } from '../../connector/actions.ts';
 import { piecesOf, type LongText } from '../../engine/longText.ts';
 import type { CanonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
@@ -69,3 +70,6 @@ export const platformSendKey = (operationId: string, letter: WrittenPlatformSend
 export const calendarWriteBind = (write: CanonicalCalendarWrite): string => bind('calendar_write', { write });
 
 export const resendSendBind = (sendId: string, fields: ResendSendFields): string => bind('resend', { sendId, fields });
+
+export const connectedActionBind = (spec: ActionSpec, requiredEntitlement: string): string =>
+  bind('connected_action', { spec, requiredEntitlement });

@@ -9,11 +9,20 @@ export interface Intent {
   kind: IntentKind;
   /** Digest of what was confirmed. */
   bind?: string;
+  /** The cloud's own permission for it, which goes along and is never taken from a page again. */
+  connectedActionIntent?: ConnectedActionIntent;
+}
+
+export interface ConnectedActionIntent {
+  intent: string;
+  intentExpiresAt: string;
 }
 
 export type TokenRefusal = 'missing' | 'unknown' | 'expired' | 'operation_mismatch' | 'kind_mismatch' | 'bind_mismatch';
 
-export type TokenVerdict = { ok: true } | { ok: false; reason: TokenRefusal };
+export type TokenVerdict =
+  | { ok: true; connectedActionIntent?: ConnectedActionIntent }
+  | { ok: false; reason: TokenRefusal };
 
 export class IntentNonceStore {
   readonly #intents = new Map<string, Intent & { expiresAt: number }>();
@@ -42,7 +51,9 @@ export class IntentNonceStore {
     if (this.#now() > intent.expiresAt) return refuse('expired');
     if (intent.operationId !== operationId) return refuse('operation_mismatch');
     if (intent.kind !== kind) return refuse('kind_mismatch');
-    return intent.bind === bind ? { ok: true } : refuse('bind_mismatch');
+    if (intent.bind !== bind) return refuse('bind_mismatch');
+    const { connectedActionIntent } = intent;
+    return { ok: true, ...(connectedActionIntent && { connectedActionIntent }) };
   }
 
   revoke(token: unknown): void {

@@ -182,6 +182,8 @@ export function createSending(ports: SendingPorts) {
   return {
     /** Spends a yes to something else than a letter: it is given in the same questions. */
     gate: { validate: gate.validate.bind(gate) },
+    /** For questions that are no letter's. */
+    questions: { gate, serializer },
     /** The same road for the assistant and other agents. */
     forAgents: {
       serializer,

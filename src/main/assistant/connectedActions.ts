@@ -1,0 +1,142 @@
+/**
+ * Books what the assistant proposes in another service, after the user has confirmed exactly that in a window of the main
+ * process. What is posted is what was confirmed, and a page can neither change nor repeat it.
+ */
+import type { CommitConnectedActionResult, ConfirmConnectedActionResponse } from '../../../bridge/assistant.ts';
+import { fieldsOf, isObject } from '../../../bridge/values.ts';
+import type { ActionReceipt, ActionSpec } from '../../connector/actions.ts';
+import {
+  connectedActionExpiryFailure,
+  describeConnectedAction,
+  isActionReceipt,
+  parseConnectedActionSpec,
+  serverIntentFailure,
+  validConnectedActionIntent,
+} from '../../connector/connectedActions.ts';
+import { neutraliseDialogText } from '../../shared/sending/dialogText.ts';
+import type { PlatformApiClient } from '../auth/platformApiClient.ts';
+import type { ConfirmDialogSerializer } from '../sending/confirmDialogSerializer.ts';
+import { connectedActionBind } from '../sending/digests.ts';
+import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
+import type { ShowAbortableBox } from '../window/abortableBox.ts';
+
+/** More would push the buttons out of the window, and nobody would read it. */
+const LONGEST_NOTE = 1500;
+const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+export interface ConfirmPorts {
+  gate: Pick<IntentNonceStore, 'mint'>;
+  confirm(detail: string): Promise<boolean>;
+  now?(): number;
+}
+
+export function createConfirmConnectedActionHandler({ gate, confirm, now = Date.now }: ConfirmPorts) {
+  return async (request: unknown): Promise<ConfirmConnectedActionResponse> => {
+    // Read once: what the page changes while the question is open counts for nothing.
+    const { spec: raw, requiredEntitlement, intent, intentExpiresAt } = fieldsOf(request);
+    const spec = parseConnectedActionSpec(raw);
+    const entitlement = textOf(requiredEntitlement);
+    const isPermitted = validConnectedActionIntent(intent) && typeof intentExpiresAt === 'string';
+    if (!spec || !entitlement || !isPermitted || connectedActionExpiryFailure(intentExpiresAt, now())) {
+      return { ok: false };
+    }
+    const detail = detailOf(spec, entitlement);
+    const isConfirmed = detail !== null && (await confirm(detail).catch(() => false)) === true;
+    if (!isConfirmed) return { ok: false };
+    const bind = connectedActionBind(spec, entitlement);
+    const connectedActionIntent = { intent, intentExpiresAt };
+    return {
+      ok: true,
+      ...gate.mint({ operationId: spec.sourceMessageId, kind: 'connected_action', bind, connectedActionIntent }),
+    };
+  };
+}
+
+/** Null for what can't be shown whole. */
+function detailOf({ action }: ActionSpec, entitlement: string): string | null {
+  const note = action.kind === 'kelvo_lead_draft' ? neutraliseDialogText(action.note).trim() : '';
+  if (note.length > LONGEST_NOTE) return null;
+  const requires = neutraliseDialogText(entitlement).replaceAll('\n', ' ');
+  return [
+    describeConnectedAction(action),
+    ...(note ? [`Note: ${note.replace(/\s+/g, ' ')}`] : []),
+    '',
+    `Requires: ${requires}`,
+  ].join('\n');
+}
+
+interface CommitBody {
+  spec: ActionSpec;
+  requiredEntitlement: string;
+  intent: string;
+}
+
+export type PostCommit = (
+  body: CommitBody,
+) => Promise<{ ok: true; data: ActionReceipt } | { ok: false; reason: string }>;
+
+export interface CommitPorts {
+  gate: Pick<IntentNonceStore, 'validate'>;
+  postCommit: PostCommit;
+  now?(): number;
+}
+
+export function createCommitConnectedActionHandler({ gate, postCommit, now = Date.now }: CommitPorts) {
+  return async (request: unknown): Promise<CommitConnectedActionResult> => {
+    const refuse = (reason: string) => ({ ok: false, reason }) as const;
+    const { spec: raw, requiredEntitlement, intentToken } = fieldsOf(request);
+    const { sourceMessageId } = fieldsOf(raw);
+    const spec = parseConnectedActionSpec(raw);
+    const entitlement = textOf(requiredEntitlement);
+    const bind = spec && entitlement ? connectedActionBind(spec, entitlement) : undefined;
+    const operationId = typeof sourceMessageId === 'string' ? sourceMessageId : '';
+    // First of all, so that whatever comes after it, the yes is spent.
+    const verdict = gate.validate(intentToken, operationId, 'connected_action', bind);
+    if (!verdict.ok) return refuse(`rejected_nonce:${verdict.reason}`);
+    if (!spec) return refuse('bad_spec');
+    if (!entitlement) return refuse('no_entitlement');
+    const { intent, intentExpiresAt } = verdict.connectedActionIntent ?? {};
+    if (!validConnectedActionIntent(intent)) return refuse('server_intent:intent_missing');
+    const lapse = connectedActionExpiryFailure(intentExpiresAt, now());
+    if (lapse) return refuse(lapse);
+    const posted = await postCommit({ spec, requiredEntitlement: entitlement, intent });
+    if (!posted.ok) return posted;
+    return isActionReceipt(posted.data) ? { ok: true, receipt: posted.data } : refuse('no_receipt');
+  };
+}
+
+export function createConnectedActionPostCommit(api: Pick<PlatformApiClient, 'postRaw'>): PostCommit {
+  return async (body) => {
+    const refuse = (reason: string) => ({ ok: false, reason }) as const;
+    const answer = await api.postRaw('/api/v1/tavren-mail/action/commit', body);
+    if (!answer.ok) return answer;
+    const { status, body: received } = answer;
+    const isWrapped = isObject(received) && 'data' in received && 'meta' in received;
+    const said = isWrapped ? received['data'] : received;
+    const { ok, value, error } = fieldsOf(said);
+    if (ok === false) return refuse(serverIntentFailure(error) ?? (status >= 300 ? `http_${status}` : 'bad_response'));
+    if (status < 200 || status >= 300) return refuse(`http_${status}`);
+    const isResult = isObject(said) && 'ok' in said;
+    if (isResult && (ok !== true || value === undefined)) return refuse('bad_response');
+    const receipt = isResult ? value : said;
+    return isActionReceipt(receipt) ? { ok: true, data: receipt } : refuse('no_receipt');
+  };
+}
+
+/** Asks only while no other question is open; otherwise it counts as a no. */
+export const createActionQuestion =
+  (serializer: ConfirmDialogSerializer, showBox: ShowAbortableBox) =>
+  async (detail: string): Promise<boolean> => {
+    const asked = await serializer.tryRun(() =>
+      showBox({
+        type: 'warning',
+        title: 'Confirm connected action',
+        message: 'Tavren wants to commit this connected action:',
+        detail,
+        buttons: ['Cancel', 'Confirm & commit'],
+        defaultId: 0,
+        cancelId: 0,
+      }),
+    );
+    return asked.ran && asked.value.response === 1;
+  };
