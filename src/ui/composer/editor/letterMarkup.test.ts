@@ -37,6 +37,7 @@ const OWN = [
   '<blockquote><p>wise</p></blockquote><hr>',
   '<p>first<br>second<br><br></p>',
   '<p>two &nbsp;spaces</p>',
+  '<p>going on&nbsp;</p><ul><li>and <em>on&nbsp;</em></li></ul>',
   '<p><img src="cid:tn-1@tavren-mail" alt="x" width="20"></p>',
   '<div>a line</div><div><br></div><div>of another program</div>',
   table,
@@ -49,6 +50,10 @@ for (const html of OWN) {
     for (const markup of [html, cleanForSending(html)]) assert.doesNotMatch(shapeOf(markup), /\[/);
   });
 }
+
+test('whoever goes on behind a last space finds an ordinary one', () => {
+  assert.equal(open('<blockquote><p>going on&nbsp;</p></blockquote>').textContent, 'going on ');
+});
 
 test('a quoted form leaves its words, and nothing to press', () => {
   const form = '<form><label>Size</label><input value="x>y"><button type="submit"><b>Order</b></button></form>';
