@@ -245,7 +245,13 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
   await toBarOf('milo');
   await application.press('Enter');
   await application.untilFocusOn('Message body');
-  await typeKeys('take a boat');
+  await typeKeys('take ');
+  // Whoever only has a look goes on in the text, also after a click.
+  await application.act({ do: 'click', selector: '.tavren-title-bar [aria-label^="Calendar"]' });
+  await application.until(`!!document.activeElement.closest('.tavren-peek')`);
+  await application.press('Escape');
+  await application.until(`!document.querySelector('.tavren-peek')`);
+  await typeKeys('a boat');
   assert.equal(await written(), wordsFor('milo'));
   await application.press('Escape');
   await untilInList();

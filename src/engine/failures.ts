@@ -89,7 +89,7 @@ export function failureKind(words: string | null | undefined): FailureKind {
 const FOREIGN_STORE = /^DatabaseReader: schema version mismatch .*/;
 const FOREIGN_STORE_WORDS =
   'This mailbox was created by another version of Tavren Mail. Update the app to read it here.';
-const STOPPED_ENGINE = /^engine not running \(phase=\w+\)$/;
+const STOPPED_ENGINE = /^(?:engine not running \(phase=\w+\)|no live engine running)$/;
 
 /** "[tavren-tofu state=…]" and "[store-key-unavailable]" are for programs. */
 export const withoutMarkers = (words: string): string =>

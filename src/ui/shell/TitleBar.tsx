@@ -50,7 +50,7 @@ export function TitleBar(props: TitleBarProps) {
   const { onOpenOutbox } = props;
   const modifier = modKey(platform);
   return (
-    <header className="tavren-title-bar">
+    <header className="tavren-title-bar" data-in-passing>
       <span className="tavren-brand">
         <TavrenMailMark size={24} />
         Tavren Mail

@@ -214,79 +214,93 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
         onDrop={(event) => drops.drop(event, dropOn)}
       >
         <FolderRows {...rows} items={main} currentKey={currentKey} isMain />
-        {pinned.length > 0 && <FolderRows {...rows} items={pinned} currentKey={currentKey} />}
-        <ul>
-          {onOpenAttachments && (
-            <li>
-              <SidebarRow rowKey={ATTACHMENTS_ROW} label="Attachments" icon="attachments" />
-            </li>
-          )}
-          {views.length > 0 && (
-            <li>
-              <SidebarRow
-                rowKey={MORE_ROW}
-                label="More"
-                icon={isMoreOpen ? 'chevron-down' : 'chevron-end'}
-                isOpen={isMoreOpen}
-                opensOnlyRows
-                isCurrent={isViewCurrent && !isMoreOpen}
-              />
-              {isMoreOpen && <ViewRows views={views} currentKey={currentKey} />}
-            </li>
-          )}
-        </ul>
-        {searches.list.length > 0 && (
-          <section aria-label="Saved searches">
-            <h3>Saved searches</h3>
+        {/* The folders that come would push it away from under the pointer. */}
+        {trees.status !== 'loading' && (
+          <>
+            {pinned.length > 0 && <FolderRows {...rows} items={pinned} currentKey={currentKey} />}
             <ul>
-              {searches.list.map(({ id, name }) => (
-                <li key={id}>
-                  <SidebarRow rowKey={SEARCH_ROW + id} label={name} icon="search" menuLabel={`Actions for ${name}`} />
+              {onOpenAttachments && (
+                <li>
+                  <SidebarRow rowKey={ATTACHMENTS_ROW} label="Attachments" icon="attachments" />
                 </li>
-              ))}
+              )}
+              {views.length > 0 && (
+                <li>
+                  <SidebarRow
+                    rowKey={MORE_ROW}
+                    label="More"
+                    icon={isMoreOpen ? 'chevron-down' : 'chevron-end'}
+                    isOpen={isMoreOpen}
+                    opensOnlyRows
+                    isCurrent={isViewCurrent && !isMoreOpen}
+                  />
+                  {isMoreOpen && <ViewRows views={views} currentKey={currentKey} />}
+                </li>
+              )}
             </ul>
-          </section>
+            {searches.list.length > 0 && (
+              <section aria-label="Saved searches">
+                <h3>Saved searches</h3>
+                <ul>
+                  {searches.list.map(({ id, name }) => (
+                    <li key={id}>
+                      <SidebarRow
+                        rowKey={SEARCH_ROW + id}
+                        label={name}
+                        icon="search"
+                        menuLabel={`Actions for ${name}`}
+                      />
+                    </li>
+                  ))}
+                </ul>
+              </section>
+            )}
+            {mailboxes.length > 0 && (
+              <section aria-label="Accounts">
+                <h3>Accounts</h3>
+                <ul>
+                  {mailboxes.map(({ account: { accountId, displayName }, items }) => {
+                    const hasRows = !isFolderless(accountId);
+                    const isOpen = hasRows && openAccountIds.includes(accountId);
+                    const source = sources.find((one) => one.accountId === accountId);
+                    const inbox = items.find(({ role }) => role === 'inbox');
+                    const isUnread = source?.failed === true && !inbox;
+                    const mark = isUnread
+                      ? markOfCount('unknown', 'quiet', '')
+                      : inbox
+                        ? markOfFolder(inbox, false)
+                        : null;
+                    return (
+                      <li key={accountId}>
+                        <SidebarRow
+                          rowKey={ACCOUNT_ROW + accountId}
+                          label={displayName}
+                          accountColor={source?.color ?? 'currentcolor'}
+                          isOpen={hasRows ? isOpen : undefined}
+                          opensOnlyRows
+                          isCurrent={!isOpen && items.some(({ key }) => key === currentKey)}
+                          mark={isOpen ? null : mark}
+                        />
+                        {isOpen && <FolderRows {...rows} items={items} currentKey={currentKey} />}
+                        {isOpen && quotas && <QuotaMeter store={quotas} accountId={accountId} />}
+                      </li>
+                    );
+                  })}
+                </ul>
+              </section>
+            )}
+            <OwnFolders
+              {...rows}
+              rowKey={OWN_FOLDERS_ROW}
+              folders={folders}
+              sources={sources}
+              trees={trees}
+              metas={metas}
+              isOpen={isOwnOpen}
+              currentKey={isPinned(currentKey) ? null : currentKey}
+            />
+          </>
         )}
-        {mailboxes.length > 0 && (
-          <section aria-label="Accounts">
-            <h3>Accounts</h3>
-            <ul>
-              {mailboxes.map(({ account: { accountId, displayName }, items }) => {
-                const hasRows = !isFolderless(accountId);
-                const isOpen = hasRows && openAccountIds.includes(accountId);
-                const source = sources.find((one) => one.accountId === accountId);
-                const inbox = items.find(({ role }) => role === 'inbox');
-                const isUnread = source?.failed === true && !inbox;
-                const mark = isUnread ? markOfCount('unknown', 'quiet', '') : inbox ? markOfFolder(inbox, false) : null;
-                return (
-                  <li key={accountId}>
-                    <SidebarRow
-                      rowKey={ACCOUNT_ROW + accountId}
-                      label={displayName}
-                      accountColor={source?.color ?? 'currentcolor'}
-                      isOpen={hasRows ? isOpen : undefined}
-                      opensOnlyRows
-                      isCurrent={!isOpen && items.some(({ key }) => key === currentKey)}
-                      mark={isOpen ? null : mark}
-                    />
-                    {isOpen && <FolderRows {...rows} items={items} currentKey={currentKey} />}
-                    {isOpen && quotas && <QuotaMeter store={quotas} accountId={accountId} />}
-                  </li>
-                );
-              })}
-            </ul>
-          </section>
-        )}
-        <OwnFolders
-          {...rows}
-          rowKey={OWN_FOLDERS_ROW}
-          folders={folders}
-          sources={sources}
-          trees={trees}
-          metas={metas}
-          isOpen={isOwnOpen}
-          currentKey={isPinned(currentKey) ? null : currentKey}
-        />
         <RowMenuButton listRef={listRef} />
       </div>
       {rowMenu.menu}
