@@ -133,6 +133,7 @@ const PLAIN: [what: string, text: string, shown: string][] = [
   ['nothing yet', '', '|'],
   ['a signature alone', 'Nora\nFeldt', '|\n\nNora\nFeldt'],
   ['words with a signature', 'see you.\n\nNora\nFeldt', 'see you.|\n\nNora\nFeldt'],
+  ['words that end with a blank', 'see you ', 'see you |'],
   ['an answer', `Nora\nFeldt\n\n${ANSWERED}`, `|\n\nNora\nFeldt\n\n${ANSWERED}`],
   ['a saved answer', `Yes\n\n${ANSWERED}`, `Yes|\n\n${ANSWERED}`],
   ['a forward', '---------- Forwarded message ----------\nx', '|\n\n---------- Forwarded message ----------\nx'],
