@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
-import { afterEach, beforeEach, test } from 'vitest';
+import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import { disconnectedConnector, type CommandInterpretResponse } from '../../connector/connector.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
@@ -12,6 +12,7 @@ import { CommandBar, type CommandBarProps } from './CommandBar.tsx';
 import { commandBar, useCommandBarHotkey } from './commandBarStore.ts';
 import { publishInboundSelection } from '../mailbox/inboundSelection.ts';
 import { mailboxListScope } from '../mailbox/mailboxListScope.ts';
+import { emptyTrash } from './mailChanges.ts';
 import { navBus, type NavBusEvent } from './navBus.ts';
 
 const ME = 'acc:me@mail.example';
@@ -186,6 +187,17 @@ test('what can’t be changed is said, and nothing is sent to a read-only mailbo
     toasts.clear();
     sent = [];
   }
+});
+
+test('a Trash that takes long to empty is said to be on its way', async () => {
+  vi.useFakeTimers();
+  const emptied = Promise.withResolvers<{ accepted: true; requestId: number }>();
+  const work = emptyTrash(ME, { sink: () => emptied.promise, routes: {} });
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.useRealTimers();
+  assert.match(toastTexts().join(), /takes long.*It goes on/);
+  emptied.resolve({ accepted: true, requestId: 1 });
+  await work;
 });
 
 test('"archive this" archives the open message in its own mailbox', async () => {

@@ -11,6 +11,8 @@ import { toasts } from '../toast/toasts.ts';
 import { commandBar } from './commandBarStore.ts';
 import { executeLocalMailAction, type LocalActionOutcome, type LocalMailAction } from './localActions.ts';
 
+const SLOW_MS = 5000;
+
 const FAILURES: Record<Exclude<LocalActionOutcome['status'], 'dispatched' | 'cancelled'>, string> = {
   unrecognised: 'Tavren didn’t understand that. Nothing was changed.',
   no_target: 'No message is open. Nothing was changed.',
@@ -50,11 +52,13 @@ export async function emptyTrash(accountId: AccountId, { sink, routes }: MailCha
     toasts.info(READ_ONLY);
     return commandBar.close();
   }
+  const timer = setTimeout(() => toasts.info('The mail server takes long to empty the Trash. It goes on.'), SLOW_MS);
   try {
     await handOverTo(sink)(executeTaskCommand(accountId, nextRequestId(), { op: 'empty_trash' }));
   } catch (error) {
     tellFailure(error);
   }
+  clearTimeout(timer);
 }
 
 /** The click that chose it, or the button that confirmed it, was the user's yes. */

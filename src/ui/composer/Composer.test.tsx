@@ -147,6 +147,7 @@ test('Escape answers an open question in the safe way, and else closes what is p
   assert.ok(document.activeElement === button('Keep editing'));
   escape();
   assert.equal(screen.queryByRole('alert'), null);
+  assert.equal(document.activeElement?.ariaLabel, 'Message body');
   post.refusals = { save: 'Full' };
   fireEvent.keyDown(screen.getByRole('textbox', { name: 'Subject' }), { key: 'Escape' });
   await pass(100);
