@@ -231,11 +231,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     setMoving(true);
     // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
     goToText();
-    const leaving = new AbortController();
-    window.addEventListener('blur', () => void session.keep(), { signal: leaving.signal });
     await session.keep();
     const answer = await openPopout!(draft.draftId);
-    leaving.abort();
     setMoving(false);
     if (answer.ok) await session.keep();
     if (answer.ok) desk.moveOut(letter);
