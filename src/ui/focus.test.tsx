@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useEffect, useState } from 'react';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
-import { asStep, claimFocus, focusModal, followSteps, leaveFocus, moveFocus } from './focus.ts';
+import { asStep, claimFocus, focusModal, followSteps, leaveFocus, moveFocus, onTornWord } from './focus.ts';
 
 let stop: () => void;
 beforeAll(() => void (stop = followSteps(document)));
@@ -93,6 +93,24 @@ test('what goes away leaves the focus behind only if it has it', async () => {
   assert.equal(document.activeElement, button);
   leaveFocus(button, field);
   assert.equal(document.activeElement, field);
+});
+
+test('a field that goes by itself says so where somebody is in the middle of a word', async () => {
+  await begin();
+  let torn = 0;
+  onTornWord(() => {
+    torn++;
+  });
+  const field = screen.getByLabelText('Elsewhere');
+  const counts: number[] = [];
+  for (const key of ['a', 'Enter']) {
+    field.focus();
+    press(key);
+    await delay(20);
+    leaveFocus(field, screen.getByText('Begin'));
+    counts.push(torn);
+  }
+  assert.deepEqual(counts, [1, 1]);
 });
 
 test('a button that is clicked in passing leaves the keyboard in the field where somebody writes', () => {

@@ -41,6 +41,13 @@ const PARTS_OF_STEPS = [
   'focusout',
 ];
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
+const isSign = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key.length === 1 && !ctrlKey && !metaKey;
+/** The last step was a letter. In a field, the next one may be meant for the same word. */
+let isInWord = false;
+const tornWords = new Set<() => void>();
+
+/** Hears when a field goes by itself, as a dialog does after an answer, while somebody writes in it. */
+export const onTornWord = (listener: () => void): void => void tornWords.add(listener);
 
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
 export function followSteps(page: Document): () => void {
@@ -49,6 +56,7 @@ export function followSteps(page: Document): () => void {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
     if (isStep) {
       steps++;
+      isInWord = event.type === 'keydown' && isSign(event as KeyboardEvent);
       notePlace(page);
     }
     // Of what a script presses, the consequences are drawn after it.
@@ -126,7 +134,9 @@ export function selectWords(field: HTMLInputElement | null | undefined): void {
 
 /** What goes away, by whomever, leaves the focus to `heir` if it has it. */
 export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
-  if (leaving?.contains(document.activeElement) || isNowhere()) heir?.focus(options);
+  const isLeft = leaving?.contains(document.activeElement) === true;
+  if (isLeft && isInWord && isWriting() && !isByUser()) tornWords.forEach((tell) => tell());
+  if (isLeft || isNowhere()) heir?.focus(options);
 }
 
 /**

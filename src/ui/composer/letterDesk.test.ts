@@ -124,7 +124,7 @@ function watchKeys(): (act: () => void) => void {
   // What the page does for a key is over before the next task.
   return (act) => {
     page.addEventListener('keydown', act, { once: true });
-    page.dispatchEvent(new Event('keydown'));
+    page.dispatchEvent(Object.assign(new Event('keydown'), { key: 'w' }));
   };
 }
 

@@ -3,7 +3,7 @@
  * letter, also when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
  */
 
-import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
+import { claimFocus, moveFocus, onTornWord, type FocusClaim } from '../focus.ts';
 
 /** Whoever has paused has seen that there is no letter. */
 const PAUSE_MS = 1500;
@@ -177,3 +177,4 @@ async function goToNextField(claim: FocusClaim | undefined): Promise<void> {
 }
 
 export const typedAhead = createTypedAhead();
+onTornWord(typedAhead.interrupt);
