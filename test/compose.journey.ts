@@ -301,6 +301,15 @@ test('a letter in two windows is one letter, and has ended in both once it was s
   await sleep(2000);
   await application.press('w', 'Enter');
   await application.untilFocusOn('Message body');
+  // Nor does anybody wait before they go on in the next one.
+  await application.press('End', 'Space', 'n', 'u', 'n');
+  await application.evaluate(`window.dispatchEvent(new Event('blur'))`);
+  await turnTo(1);
+  await application.evaluate(`document.querySelector('[aria-label="Message body"]').focus()`);
+  await application.press('End', 'Space', 'a', 'b');
+  await untilWritten('Hier und dort nun ab');
+  await turnTo(0);
+  await untilWritten('Hier und dort nun ab');
   await application.goTo('Subject', 'Shift+Tab');
   await application.type('Ein Brief');
   await turnTo(1);
@@ -319,7 +328,7 @@ test('a letter in two windows is one letter, and has ended in both once it was s
     ),
   );
   await turnTo(0);
-  assert.equal((await letterIn(JOERG, 'Ein Brief')).text?.trim(), 'Hier und dort');
+  assert.equal((await letterIn(JOERG, 'Ein Brief')).text?.trim(), 'Hier und dort nun ab');
 });
 
 test('a send that fails says what is certain, and the letter stays', async () => {

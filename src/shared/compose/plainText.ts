@@ -35,8 +35,11 @@ export const typedTextToHtml = (text: string): string => TYPED + paragraphsOf(te
 export const isTypedText = (html: string): boolean =>
   html.startsWith(`${TYPED}<p>`) && /^[^<]*(?:<(?:\/?p|br)>[^<]*)*$/.test(html.slice(TYPED.length));
 
+/** The next word may follow. */
+const ENDS_WITH_SPACE = /[^\s>](?:&nbsp;|\u{a0})(?:<\/\w+>)*$/u;
+
 /** What never was a letter of plain text is put into the nearest words. */
 export const typedTextOf = (html: string): string =>
   isTypedText(html)
     ? html.slice(`${TYPED}<p>`.length, -'</p>'.length).replace(CODED, (code) => CHARACTERS[code]!)
-    : plainTextOf(html);
+    : plainTextOf(html) + (ENDS_WITH_SPACE.test(html) ? ' ' : '');

@@ -209,6 +209,18 @@ test('Enter leads from the subject into the text, whose formats outlast a look a
   assert.equal(text().innerHTML, bodyHtml);
 });
 
+test('a click on an empty place of the letter leaves the keyboard where somebody writes, or brings it into the text', async () => {
+  await open(mailto(['bo@x.example']));
+  const subject = screen.getByRole('textbox', { name: 'Subject' });
+  const clickHeading = () => fireEvent.mouseDown(screen.getByRole('heading', { name: 'New message' }));
+  act(() => subject.focus());
+  assert.deepEqual([clickHeading(), document.activeElement], [false, subject]);
+  assert.equal(fireEvent.mouseDown(field('To')), true);
+  act(() => subject.blur());
+  clickHeading();
+  assert.equal(document.activeElement, screen.getByRole('textbox', { name: 'Message body' }));
+});
+
 test('dropped files join the letter; a dragged conversation does not', async () => {
   await open({ kind: 'new' });
   const drop = async (types: string[], ...files: File[]) => {

@@ -8,6 +8,7 @@ import {
   useSyncExternalStore,
   type DragEvent,
   type KeyboardEvent,
+  type MouseEvent,
 } from 'react';
 import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
@@ -205,6 +206,13 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   };
 
   const goToText = () => moveFocus(sectionRef.current?.querySelector<HTMLElement>(TEXT));
+  /** An empty place of the letter takes the keyboard from nobody who writes in it, and gives it to whoever comes. */
+  const keepWriting = (event: MouseEvent) => {
+    const { target, currentTarget: section } = event;
+    if (!(target instanceof Element) || !section.contains(target) || section.contains(target.closest(CONTROL))) return;
+    event.preventDefault();
+    if (!section.contains(document.activeElement)) goToText();
+  };
   /** The button is gone once its user is back. */
   const signIn = () => {
     goToText();
@@ -231,11 +239,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     setMoving(true);
     // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
     goToText();
-    const leaving = new AbortController();
-    window.addEventListener('blur', () => void session.keep(), { signal: leaving.signal });
     await session.keep();
     const answer = await openPopout!(draft.draftId);
-    leaving.abort();
     setMoving(false);
     if (answer.ok) await session.keep();
     if (answer.ok) desk.moveOut(letter);
@@ -296,6 +301,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       aria-label="Compose"
       data-over-mail
       data-dropping={drop.isOver || undefined}
+      onMouseDown={keepWriting}
       onKeyDownCapture={explainByKey}
       onKeyDown={press}
       {...drop.handlers}
@@ -438,6 +444,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
 });
 
 const TEXT = '[aria-label="Message body"]';
+/** A fault may be marked, to be looked up. */
+const CONTROL = 'button, a, input, textarea, select, label, [tabindex], [contenteditable], [role="alert"]';
 /** Another text that takes the place of this one gets the caret back. */
 const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
 

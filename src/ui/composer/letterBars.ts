@@ -1,6 +1,7 @@
 /** Leads the keyboard to the letters of the window. */
 
 import { moveFocus } from '../focus.ts';
+import { typedAhead } from './typedAhead.ts';
 
 export const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
@@ -10,7 +11,8 @@ export function goToNextBar(): void {
   const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
   const at = bars.findIndex((bar) => bar === document.activeElement);
   if (bars.length > 0) moveFocus(bars[(at + 1) % bars.length]);
-  else goToOpenText();
+  // Whoever goes to a letter that has just left types what was to be changed in it.
+  else if (!goToOpenText()) typedAhead.interrupt();
 }
 
 /** Into the letter that is unfolded, if there is one. */

@@ -82,11 +82,14 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
     const askToStay = (event: Event) => (desk.isHolding() || desk.hasUnsaved()) && event.preventDefault();
     const save = (event: Event) => (event as CustomEvent<LastSave>).detail(desk.saveRest());
     const keepAgain = (event: Event) => void (event as KeepAgainEvent).detail.push(desk.keepAgain());
+    // The letter may be open in the window that comes next.
+    window.addEventListener('blur', keep);
     window.addEventListener('pagehide', keep);
     window.addEventListener(LAST_SAVE_EVENT, save);
     window.addEventListener(KEEP_AGAIN_EVENT, keepAgain);
     window.addEventListener('beforeunload', askToStay);
     return () => {
+      window.removeEventListener('blur', keep);
       window.removeEventListener('pagehide', keep);
       window.removeEventListener(LAST_SAVE_EVENT, save);
       window.removeEventListener(KEEP_AGAIN_EVENT, keepAgain);

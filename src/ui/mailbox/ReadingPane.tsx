@@ -23,6 +23,7 @@ import { createInlinePictures } from './data/inlinePictures.ts';
 import { proxyRemoteImage } from './data/remoteImageProxy.ts';
 import { useThreadMessages } from './data/threadMessages.ts';
 import { EmptyState, ErrorState, ReaderSkeleton } from './MailStates.tsx';
+import { isWriting } from '../focus.ts';
 import { openAttachment } from '../message/openAttachment.ts';
 import { createRecentPictures } from '../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
@@ -285,7 +286,7 @@ function useAttachmentDrawer(threadId: string) {
     isOpen,
     toggle() {
       choose(isOpen ? (isPinned ? false : null) : true);
-      if (!isOpen) setFocusRequest(focusRequest + 1);
+      if (!isOpen && !isWriting()) setFocusRequest(focusRequest + 1);
     },
     rail: {
       pinned: isPinned,

@@ -37,6 +37,7 @@ const OWN = [
   '<blockquote><p>wise</p></blockquote><hr>',
   '<p>first<br>second<br><br></p>',
   '<p>two &nbsp;spaces</p>',
+  '<p>going on&nbsp;</p><ul><li>and <em>on&nbsp;</em></li></ul>',
   '<p><img src="cid:tn-1@tavren-mail" alt="x" width="20"></p>',
   '<div>a line</div><div><br></div><div>of another program</div>',
   table,
@@ -49,6 +50,10 @@ for (const html of OWN) {
     for (const markup of [html, cleanForSending(html)]) assert.doesNotMatch(shapeOf(markup), /\[/);
   });
 }
+
+test('whoever goes on behind a last space finds an ordinary one', () => {
+  assert.equal(open('<blockquote><p>going on&nbsp;</p></blockquote>').textContent, 'going on ');
+});
 
 test('a quoted form leaves its words, and nothing to press', () => {
   const form = '<form><label>Size</label><input value="x>y"><button type="submit"><b>Order</b></button></form>';
@@ -128,6 +133,7 @@ const PLAIN: [what: string, text: string, shown: string][] = [
   ['nothing yet', '', '|'],
   ['a signature alone', 'Nora\nFeldt', '|\n\nNora\nFeldt'],
   ['words with a signature', 'see you.\n\nNora\nFeldt', 'see you.|\n\nNora\nFeldt'],
+  ['words that end with a blank', 'see you ', 'see you |'],
   ['an answer', `Nora\nFeldt\n\n${ANSWERED}`, `|\n\nNora\nFeldt\n\n${ANSWERED}`],
   ['a saved answer', `Yes\n\n${ANSWERED}`, `Yes|\n\n${ANSWERED}`],
   ['a forward', '---------- Forwarded message ----------\nx', '|\n\n---------- Forwarded message ----------\nx'],

@@ -123,7 +123,7 @@ export function openLetter(html: string, schema: Schema, withIslands = true): Do
     const box = own[0]!.ownerDocument.createElement('div');
     box.append(...own);
     dropLastBreaks(box);
-    blocks.push(...parser.parse(box).children);
+    blocks.push(...parser.parse(box).children.map(freeLastSpace));
     own = [];
   };
   for (const { element, isAdded } of blocksOf(inertBody(html))) {
@@ -155,6 +155,15 @@ function dropLastBreaks(root: Element): void {
     const follower = followerOf(end);
     if (!follower || !isInline(follower)) lineBreak.remove();
   }
+}
+
+/** It was kept at the end of its block, where the next word may follow now. */
+function freeLastSpace(node: DocumentNode): DocumentNode {
+  if (!node.isTextblock) return node.copy(Fragment.fromArray(node.children.map(freeLastSpace)));
+  const last = node.lastChild;
+  if (!last?.text?.endsWith('\u{a0}')) return node;
+  const text = node.type.schema.text(`${last.text.slice(0, -1)} `, last.marks);
+  return node.copy(node.content.replaceChild(node.childCount - 1, text));
 }
 
 function followerOf(element: Element): ChildNode | null {
@@ -210,15 +219,22 @@ function tighten(root: Element): void {
   }
 }
 
-/** Of several spaces a mail program shows one, and none at the beginning of a line. */
+/** Of several spaces a mail program shows one, and none at the beginning of a line or at the end of a block. */
 function keepSpaces(root: Element): void {
   const walker = root.ownerDocument.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   let before = ' ';
+  let last: Text | undefined;
+  const endBlock = () => {
+    if (last?.data.endsWith(' ')) last.data = `${last.data.slice(0, -1)}\u{a0}`;
+    last = undefined;
+  };
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     if (node.nodeType === node.ELEMENT_NODE) {
       const { tagName } = node as Element;
       if (tagName === 'BR' || !isInline(node)) before = ' ';
       else if (tagName === 'IMG') before = '';
+      if (!isInline(node)) endBlock();
+      else if (tagName === 'BR' || tagName === 'IMG') last = undefined;
       continue;
     }
     const text = node as Text;
@@ -227,5 +243,7 @@ function keepSpaces(root: Element): void {
       return before;
     }).join('');
     if (kept !== text.data) text.data = kept;
+    last = text;
   }
+  endBlock();
 }

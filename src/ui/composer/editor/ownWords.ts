@@ -44,5 +44,7 @@ export function openPlainLetter(html: string, signature: string): { text: string
   const own = isSigned ? written.slice(0, -signature.length).replace(/\n{1,2}$/, '') : written;
   // What is typed now must not run into what stands below.
   const isBare = own === '' && text !== '' && !text.startsWith('\n\n');
-  return isBare ? { text: `\n\n${text}`, cursor: 0 } : { text, cursor: own.length };
+  if (isBare) return { text: `\n\n${text}`, cursor: 0 };
+  const [spaces] = /^ */.exec(text.slice(own.length))!;
+  return { text, cursor: own.length + spaces.length };
 }

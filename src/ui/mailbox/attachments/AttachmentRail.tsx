@@ -14,7 +14,7 @@ import {
   type RailMode,
   type RailRow,
 } from './railRows.ts';
-import { moveFocus } from '../../focus.ts';
+import { leaveFocus, moveFocus } from '../../focus.ts';
 
 export interface AttachmentRailProps {
   messages: readonly ReaderMessageVM[];
@@ -62,7 +62,7 @@ export function AttachmentRail(props: AttachmentRailProps) {
   const hasPressedPin = useRef(false);
   useEffect(() => {
     // A drawer that is let go closes, and takes its pin along.
-    if (hasPressedPin.current && !isOpen) moveFocus(opener?.current);
+    if (hasPressedPin.current && !isOpen) leaveFocus(ref.current, opener?.current);
     hasPressedPin.current = false;
   });
 
@@ -102,7 +102,7 @@ export function AttachmentRail(props: AttachmentRailProps) {
   }
   return (
     <aside ref={ref} className={`rail rail--${mode}`} aria-label="Thread attachments">
-      <header>
+      <header data-in-passing>
         <h3>Attachments</h3>
         {props.onPinnedChange && (
           <IconButton
@@ -123,7 +123,7 @@ export function AttachmentRail(props: AttachmentRailProps) {
           label="Hide attachments"
           onClick={() => {
             hide();
-            moveFocus(opener?.current);
+            leaveFocus(ref.current, opener?.current);
           }}
         />
       </header>

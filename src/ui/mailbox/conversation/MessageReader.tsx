@@ -105,7 +105,7 @@ function Conversation(props: MessageReaderProps) {
           <h2 className="reading-subject" dir="auto" title={subject}>
             {subject}
           </h2>
-          <div className="reading-head-chips">
+          <div className="reading-head-chips" data-in-passing>
             {messages.length > 0 && (
               <button type="button" className="msg-chip" onClick={expandAll}>
                 Expand all

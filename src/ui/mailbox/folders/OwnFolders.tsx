@@ -34,7 +34,7 @@ export function OwnFolders({ rowKey, folders, sources, trees, metas, isOpen, ...
         data-menu={canAdd ? 'new' : undefined}
         data-menu-label={areLabels ? 'New label' : 'New folder'}
       >
-        <button type="button" className="folder folder--heading" tabIndex={-1} aria-expanded={isOpen}>
+        <button type="button" className="folder folder--heading" tabIndex={-1} aria-expanded={isOpen} data-in-passing>
           {title} <DirectedIcon name={isOpen ? 'chevron-down' : 'chevron-end'} />
           <span className="folder-mark folder-mark--quiet">
             {isAnswered && !isLooking ? formatSidebarCount(folders.customCount) : '—'}

@@ -48,6 +48,7 @@ function DrawnRow(props: SidebarRowProps) {
         tabIndex={-1}
         aria-current={isCurrent || undefined}
         aria-expanded={isOpen}
+        data-in-passing={props.opensOnlyRows}
         data-tooltip={tooltip}
       >
         {accountColor ? (
@@ -62,7 +63,14 @@ function DrawnRow(props: SidebarRowProps) {
         {mark && <Mark {...mark} />}
       </button>
       {hasToggle && (
-        <button type="button" className="folder-toggle" tabIndex={-1} aria-hidden="true" data-does="toggle">
+        <button
+          type="button"
+          className="folder-toggle"
+          tabIndex={-1}
+          aria-hidden="true"
+          data-does="toggle"
+          data-in-passing
+        >
           <DirectedIcon name={isOpen ? 'chevron-down' : 'chevron-end'} />
         </button>
       )}
