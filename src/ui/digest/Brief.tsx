@@ -21,7 +21,11 @@ export interface BriefProps {
   accountId: AccountId;
   autonomy: DialStop;
   grantedEntitlements?: readonly Entitlement[];
+  /** The place for what belongs beside the calendar. */
+  edge: HTMLElement | null;
   onPreviewDraft(item: BriefItem): void;
+  /** With the mailbox that it is from. */
+  onCatchMeUp(item: BriefItem, accountId: AccountId): void;
   onSignInToTavren(): void;
 }
 
@@ -78,7 +82,7 @@ export function Brief(props: BriefProps) {
         </DigestNotice>
       );
     case 'ready': {
-      const { brief, failure } = state;
+      const { brief, account, failure } = state;
       const note = noteOn(state, accountId);
       return (
         <>
@@ -89,7 +93,7 @@ export function Brief(props: BriefProps) {
               {failure && waysOn(failure, 'small')}
             </div>
           )}
-          <BriefSections {...props} brief={brief} />
+          <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
         </>
       );
     }

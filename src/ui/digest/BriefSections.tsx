@@ -1,5 +1,6 @@
 /** What a brief holds, in its four parts. */
 import { useId, useState, type ReactNode } from 'react';
+import { createPortal } from 'react-dom';
 import type { ActionSpec, ConnectedActionClass } from '../../connector/actions.ts';
 import type { BriefItem } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
@@ -18,12 +19,17 @@ const USUAL = 5;
 
 const NOTHING: readonly never[] = [];
 
-export function BriefSections({ brief, ...props }: BriefProps & { brief: GroupedBrief }) {
-  const { connector, autonomy, grantedEntitlements = NOTHING, onPreviewDraft } = props;
+export interface BriefSectionsProps extends Omit<BriefProps, 'accountId' | 'onCatchMeUp' | 'onSignInToTavren'> {
+  brief: GroupedBrief;
+  onCatchMeUp(item: BriefItem): void;
+}
+
+export function BriefSections({ brief, ...props }: BriefSectionsProps) {
+  const { connector, edge, autonomy, grantedEntitlements = NOTHING, onPreviewDraft, onCatchMeUp } = props;
   const [mostShown, setMostShown] = useState(USUAL);
   const { needsResponse, fyi, todaysSchedule } = brief;
   const needed = needsResponse.slice(0, mostShown);
-  const card = (item: BriefItem) => <BriefCard item={item} onReviewDraft={onPreviewDraft} onCatchMeUp={() => {}} />;
+  const card = (item: BriefItem) => <BriefCard item={item} onReviewDraft={onPreviewDraft} onCatchMeUp={onCatchMeUp} />;
   return (
     <>
       <Section
@@ -66,9 +72,13 @@ export function BriefSections({ brief, ...props }: BriefProps & { brief: Grouped
       <Section name="fyi" title="FYI" items={fyi}>
         {card}
       </Section>
-      <Section name="schedule" title="Today's schedule" items={todaysSchedule}>
-        {card}
-      </Section>
+      {edge &&
+        createPortal(
+          <Section name="schedule" title="Today's schedule" items={todaysSchedule}>
+            {card}
+          </Section>,
+          edge,
+        )}
     </>
   );
 }

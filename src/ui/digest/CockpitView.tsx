@@ -1,16 +1,19 @@
 /** The Digest: what the assistant thinks needs the user today, how far it may go, and the day's events beside that. */
+import { useState } from 'react';
 import type { DialStop } from '../../connector/autonomyGate.ts';
 import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
 import { accountSetup } from '../accountsHub/OpenAccountSetup.tsx';
+import { AIDrawer } from '../assistant/AIDrawer.tsx';
 import { AiGatedState } from '../assistant/AiGatedState.tsx';
 import { Button } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
 import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useClock } from '../useClock.ts';
 import { AutonomyDialSurface } from './AutonomyDialSurface.tsx';
-import { Brief } from './Brief.tsx';
+import { Brief, type BriefProps } from './Brief.tsx';
 import { BriefOutline } from './BriefOutline.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
 import { buildCockpitGreeting, type ShellIdentity } from './greeting.ts';
@@ -34,20 +37,42 @@ export interface CockpitViewProps {
   onPreviewDraft(item: BriefItem): void;
   onSignInToTavren(): void;
   onOpenEvent?: OpenEvent;
+  /** Without it the sources of a summary are only quoted. */
+  onOpenMessage?(message: { accountId: AccountId; threadId: string; messageId: string }): void;
 }
 
 export function CockpitView(props: CockpitViewProps) {
+  const { connector, onOpenMessage } = props;
+  const [caughtUp, setCaughtUp] = useState<{ item: BriefItem; accountId: AccountId } | null>(null);
+  const [edge, setEdge] = useState<HTMLElement | null>(null);
+  const threadId = caughtUp?.item.threadId;
   return (
     <div className="digest">
-      <div className="brief" tabIndex={-1}>
-        <DigestOfNow {...props} />
+      <div ref={moveFocus} className="brief" tabIndex={-1}>
+        <DigestOfNow {...props} edge={edge} onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })} />
       </div>
-      <TodayAgenda onOpenEvent={props.onOpenEvent} />
+      <aside>
+        <div ref={setEdge} />
+        <TodayAgenda onOpenEvent={props.onOpenEvent} />
+      </aside>
+      {connector && caughtUp && threadId && (
+        <AIDrawer
+          connector={connector}
+          threadId={threadId}
+          title={caughtUp.item.title}
+          onClose={() => setCaughtUp(null)}
+          onOpenSource={
+            onOpenMessage && (({ messageId }) => onOpenMessage({ accountId: caughtUp.accountId, threadId, messageId }))
+          }
+        />
+      )}
     </div>
   );
 }
 
-function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...props }: CockpitViewProps) {
+type DigestOfNowProps = CockpitViewProps & Pick<BriefProps, 'edge' | 'onCatchMeUp'>;
+
+function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...props }: DigestOfNowProps) {
   const { identity, initialAutonomy, knownAccountCount, onSignInToTavren } = props;
   const autonomy = useAutonomy(initialAutonomy);
   const { signedIn, probed, probeFailed } = useTavrenSession();

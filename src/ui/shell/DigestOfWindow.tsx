@@ -24,7 +24,7 @@ const loadStagedAiDraft: StagedDraftLoader = async () => ({
   reason: 'Tavren Mail has no way yet to read a draft that the assistant has staged.',
 });
 
-export function DigestOfWindow({ openEvent }: ViewHost) {
+export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
   const { accounts, activeAccountId, accountsLoadState } = useAccounts();
   const { connector, entitlements, isKnown } = useAssistant();
   const { settings } = useSettings();
@@ -43,6 +43,7 @@ export function DigestOfWindow({ openEvent }: ViewHost) {
         onPreviewDraft={setPreviewed}
         onSignInToTavren={openSignIn}
         onOpenEvent={openEvent}
+        onOpenMessage={openConversation}
       />
       {previewed && (
         <IntentPreview

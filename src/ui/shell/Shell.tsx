@@ -26,6 +26,7 @@ import { OpenTavrenAccount } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { DeskOverMail, useLettersOverMail } from './letters.tsx';
 import { MailPlace } from './MailPlace.tsx';
 import { catchFocus, useNavigation, useOpenView, type Navigation } from './navigation.ts';
+import { useStoredView } from './storedView.ts';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
 import { VIEW_NAMES, VIEWS } from './views.tsx';
@@ -42,6 +43,7 @@ export function Shell({ platform }: { platform: string }) {
   const { accounts, activeAccountId } = hub;
   const { firstRun, endFirstRun } = useFirstRun(hub);
   const go = useNavigation(hub, firstRun);
+  useStoredView(go, activeAccountId, firstRun);
   const letters = useLettersOverMail(go.toMail);
 
   useState(quotasOfPage);
