@@ -12,6 +12,9 @@ export interface HoldButtonProps {
 }
 
 const HOLDS: ReadonlySet<string> = new Set([' ', 'Enter']);
+/** Wherever they happen: the button may be out of sight by then. */
+const ENDS = ['keyup', 'pointerup', 'pointercancel', 'lostpointercapture', 'visibilitychange'] as const;
+const ENDS_OF_WINDOW = ['blur', 'pagehide'] as const;
 
 export function HoldButton({ label, isOn, isBusy, onStart, onEnd }: HoldButtonProps) {
   const isHeld = useRef(false);
@@ -25,19 +28,22 @@ export function HoldButton({ label, isOn, isBusy, onStart, onEnd }: HoldButtonPr
     isHeld.current = false;
     onEnd();
   };
-  const endWithWindow = useEffectEvent(end);
+  const letGo = useEffectEvent((event: Event) => {
+    if (!('key' in event) || HOLDS.has(event.key as string)) end();
+  });
   useEffect(() => {
-    const lose = () => endWithWindow();
-    const events = ['blur', 'pagehide', 'visibilitychange'] as const;
-    for (const event of events) window.addEventListener(event, lose, true);
+    const listener = (event: Event) => letGo(event);
+    for (const type of ENDS) document.addEventListener(type, listener, true);
+    for (const type of ENDS_OF_WINDOW) window.addEventListener(type, listener);
     return () => {
-      for (const event of events) window.removeEventListener(event, lose, true);
+      for (const type of ENDS) document.removeEventListener(type, listener, true);
+      for (const type of ENDS_OF_WINDOW) window.removeEventListener(type, listener);
     };
   }, []);
 
   const takePointer = ({ button, pointerId, currentTarget }: PointerEvent) => {
     if (button !== 0) return;
-    // Whoever speaks for a while may slip off the button. Wherever the pointer is let go, this hears of it.
+    // Whoever speaks for a while may slip off the button, and even out of the window.
     currentTarget.setPointerCapture(pointerId);
     start();
   };
@@ -47,14 +53,13 @@ export function HoldButton({ label, isOn, isBusy, onStart, onEnd }: HoldButtonPr
     if (!event.repeat) start();
   };
   return (
-    <span className="voice-hold" onPointerDown={takePointer} onPointerUp={end} onLostPointerCapture={end}>
+    <span className="voice-hold" onPointerDown={takePointer}>
       <Button
         look="quiet"
         icon="mic"
         isBusy={isBusy}
         aria-pressed={isOn}
         onKeyDown={press}
-        onKeyUp={end}
         onBlur={end}
         onContextMenu={(event) => event.preventDefault()}
       >

@@ -11,7 +11,7 @@ export interface MicPillViewProps {
   onPressEnd(): void;
   onConfirm(): void;
   onDecline(): void;
-  /** Goes on from what was told, or waits no longer. */
+  /** Goes on from what was told: tries again, or waits no longer. */
   onReset(): void;
 }
 
@@ -26,6 +26,11 @@ export function MicPillView({ state, onPressStart, onPressEnd, ...deeds }: MicPi
   const held = state.phase === 'confirming' ? state.answer : state.phase;
   return (
     <div className="voice" ref={placeRef}>
+      {fault && (
+        <p className="voice-fault" role="alert">
+          {fault}
+        </p>
+      )}
       <div role="status">
         <Told
           state={state}
@@ -34,11 +39,6 @@ export function MicPillView({ state, onPressStart, onPressEnd, ...deeds }: MicPi
           onReset={leaving(deeds.onReset)}
         />
       </div>
-      {fault && (
-        <p className="voice-fault" role="alert">
-          {fault}
-        </p>
-      )}
       <HoldButton
         label={held === 'listening' || held === 'transcribing' ? PHASE_LABEL[held] : invitationOf(state)}
         isOn={held === 'listening'}
@@ -112,8 +112,15 @@ function Told({
     case 'sending':
     case 'sent':
       return <p className="voice-note">{PHASE_LABEL[state.phase]}</p>;
-    case 'listening':
     case 'error':
+      return (
+        state.isKept && (
+          <Button size="small" onClick={onReset}>
+            Try again
+          </Button>
+        )
+      );
+    case 'listening':
       return null;
   }
 }

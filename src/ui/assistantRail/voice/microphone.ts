@@ -1,4 +1,5 @@
 /** The microphone, on for no longer than somebody holds the button down. */
+import { fieldsOf } from '../../../../bridge/values.ts';
 
 export type Heard =
   /** In Base64, as it was recorded. */
@@ -27,22 +28,20 @@ const FAULTS: { [name: string]: string } = {
 };
 
 export const recordVoice: Record = (onBegun) => {
-  const { promise: isLetGo, resolve: stop } = Promise.withResolvers<void>();
-  return { stop, heard: listen(isLetGo, onBegun).catch(toFault) };
+  const letGo = new AbortController();
+  return { stop: () => letGo.abort(), heard: listen(letGo.signal, onBegun).catch(toFault) };
 };
 
 function toFault(error: unknown): Heard {
-  const message = FAULTS[error instanceof Error ? error.name : ''] ?? 'The microphone can’t be used.';
+  const message = FAULTS[String(fieldsOf(error)['name'])] ?? 'The microphone can’t be used.';
   return { ok: false, reason: 'failed', message };
 }
 
-async function listen(isLetGo: Promise<void>, onBegun: () => void): Promise<Heard> {
-  let isOver = false;
-  void isLetGo.then(() => (isOver = true));
+async function listen(letGo: AbortSignal, onBegun: () => void): Promise<Heard> {
   // Some systems ask the user first.
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
   try {
-    if (isOver) return { ok: false, reason: 'too_short' };
+    if (letGo.aborted) return { ok: false, reason: 'too_short' };
     const parts: Blob[] = [];
     const recorder = new MediaRecorder(stream, { audioBitsPerSecond: BITS_PER_SECOND });
     // Also by itself, when the microphone is unplugged.
@@ -54,11 +53,11 @@ async function listen(isLetGo: Promise<void>, onBegun: () => void): Promise<Hear
     recorder.start();
     const begunMs = performance.now();
     onBegun();
-    await Promise.race([isLetGo, hasStopped]);
-    const spokenMs = performance.now() - begunMs;
-    if (recorder.state !== 'inactive') recorder.stop();
+    letGo.addEventListener('abort', () => {
+      if (recorder.state !== 'inactive') recorder.stop();
+    });
     await hasStopped;
-    if (spokenMs < SHORTEST_MS) return { ok: false, reason: 'too_short' };
+    if (performance.now() - begunMs < SHORTEST_MS) return { ok: false, reason: 'too_short' };
     return { ok: true, audio: toBase64(new Uint8Array(await new Blob(parts).arrayBuffer())) };
   } finally {
     for (const track of stream.getTracks()) track.stop();

@@ -24,7 +24,8 @@ export type MicState =
   | { phase: 'sent' }
   | { phase: 'composer' }
   | { phase: 'draft_fallback'; reason?: string }
-  | { phase: 'error'; message: string };
+  /** `isKept` while what was said can be heard once more. */
+  | { phase: 'error'; message: string; isKept?: true };
 
 export const PHASE_LABEL: { readonly [Phase in MicState['phase']]: string } = {
   idle: 'Hold to talk',
@@ -59,6 +60,7 @@ const HOLD_LONGER = 'Hold the button down while you speak.';
 const NOT_UNDERSTOOD = 'Nothing was understood, so nothing was saved.';
 const KEPT = 'Your letter lies in Drafts. Nothing was sent.';
 const NO_COMPOSER = 'The composer couldn’t be opened. Nothing was sent. Your letter lies in Drafts.';
+const BUG = 'something went wrong';
 const UNREADABLE = 'its answer could not be read';
 
 type Meaning = 'yes' | 'no' | 'neither';
@@ -82,6 +84,7 @@ function wordsOf(error: ConnectorError): string {
     case 'rate_limited':
       return 'it is busy, try again in a moment';
     default:
+      if (error.message.startsWith('network:')) return 'Tavren can’t be reached';
       return shownFailure(error.message, 'no reason was given').replace(/\.$/, '');
   }
 }
@@ -98,6 +101,8 @@ export function createVoiceTurn(ports: VoicePorts) {
   let letter: { accountId: AccountId; draftId: string; draft: SpokenLetter } | undefined;
   /** Of that letter. One that has failed can be tried again. */
   let saving: Promise<PutInDraftsResult> | undefined;
+  /** Has the last recording understood once more. */
+  let again: (() => Promise<void>) | undefined;
   /** Another one each time that somebody begins to speak: what comes for an earlier one is dropped. */
   let turn = {};
 
@@ -121,29 +126,38 @@ export function createVoiceTurn(ports: VoicePorts) {
 
   async function speak(speaker: Speaker): Promise<void> {
     const own = (turn = {});
-    const isOver = () => turn !== own;
-    const heard = await listen(() => isOver() || set({ phase: 'listening' }));
-    if (isOver()) return;
+    again = undefined;
+    const heard = await listen(() => {
+      if (turn === own) set({ phase: 'listening' });
+    });
+    if (turn !== own) return;
     if (!heard.ok) {
       const isShort = heard.reason === 'too_short';
       return set(isShort ? { phase: 'idle', note: HOLD_LONGER } : { phase: 'error', message: heard.message });
     }
+    again = () => understand(speaker, heard.audio);
+    await again();
+  }
+
+  async function understand(speaker: Speaker, audio: string): Promise<void> {
+    const own = (turn = {});
     set({ phase: 'transcribing' });
     const timer = setTimeout(() => {
       const state = snapshot();
-      if (!isOver() && state.phase === 'transcribing') set({ ...state, isLong: true });
+      if (turn === own && state.phase === 'transcribing') set({ ...state, isLong: true });
     }, LONG_MS);
-    await understand(speaker, heard.audio, isOver).finally(() => clearTimeout(timer));
+    await write(speaker, await transcribe(speaker, audio), () => turn !== own);
+    clearTimeout(timer);
   }
 
-  async function understand(speaker: Speaker, audio: string, isOver: () => boolean): Promise<void> {
+  async function write(speaker: Speaker, said: Result<string>, isOver: () => boolean): Promise<void> {
     const { accountId, connector } = speaker;
-    const said = await transcribe(speaker, audio);
     if (isOver()) return;
     if (!said.ok) {
       const message = `Tavren couldn’t understand you: ${wordsOf(said.error)}. Nothing was saved.`;
-      return set({ phase: 'error', message });
+      return set({ phase: 'error', message, isKept: true });
     }
+    again = undefined;
     const words = said.value;
     if (!isFilledText(words)) return set({ phase: 'idle', note: NOT_UNDERSTOOD });
     letter = { accountId, draftId: newVoiceDraftId(), draft: letterOfWords(words) };
@@ -173,7 +187,9 @@ export function createVoiceTurn(ports: VoicePorts) {
 
   async function save(): Promise<{ ok: true; mode: DraftMode } | { ok: false; problem: string }> {
     const mode = letter && voiceComposerMode(letter);
-    if (mode) saving ??= ports.putInDrafts(mode);
+    // Whatever happens, the words stay on the screen.
+    if (mode)
+      saving ??= ports.putInDrafts(mode).catch((error: unknown) => ({ ok: false, reason: shownFailure(error, BUG) }));
     const answer = (await saving) ?? { ok: false, reason: 'it has no mailbox' };
     if (answer.ok) return answer;
     saving = undefined;
@@ -242,10 +258,10 @@ export function createVoiceTurn(ports: VoicePorts) {
 
     /** The button is held down from now on. */
     async press(speaker: Speaker): Promise<void> {
-      const { phase } = snapshot();
       if (recording) return;
-      if (phase === 'idle' || phase === 'error') await speak(speaker);
-      else if (isAsked()) await hearAnswer(speaker);
+      const { phase } = snapshot();
+      if (isAsked()) await hearAnswer(speaker);
+      else if (phase !== 'transcribing' && phase !== 'confirming') await speak(speaker);
     },
 
     release(): void {
@@ -253,10 +269,11 @@ export function createVoiceTurn(ports: VoicePorts) {
       recording?.stop();
     },
 
-    /** Goes on from what was told, or waits no longer. */
+    /** Goes on from what was told: tries again, or waits no longer. */
     async reset(): Promise<void> {
       const state = snapshot();
       if (state.phase === 'confirming') return;
+      if (state.phase === 'error' && again) return again();
       turn = {};
       if (state.phase === 'transcribing' && state.words) return keepWords(state.words);
       set({ phase: 'idle', ...(state.phase === 'transcribing' && { note: NOT_UNDERSTOOD }) });
