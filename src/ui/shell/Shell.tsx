@@ -4,7 +4,6 @@ import { flushSync } from 'react-dom';
 import { accountsHub, selectAddedAccount, useAccounts } from '../accountsHub/accountsHub.ts';
 import { accountSetup, OpenAccountSetup } from '../accountsHub/OpenAccountSetup.tsx';
 import { getBridge } from '../bridge/bridge.ts';
-import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { useCommandBarHotkey, useCommandBarState } from '../commandBar/commandBarStore.ts';
 import { useShellKeys, VIEW_KEYS } from '../commandBar/shellKeys.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
@@ -27,6 +26,7 @@ import { OpenTavrenAccount } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { DeskOverMail, useLettersOverMail } from './letters.tsx';
 import { MailPlace } from './MailPlace.tsx';
 import { catchFocus, useNavigation, useOpenView, type Navigation } from './navigation.ts';
+import { useStoredView } from './storedView.ts';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
 import { VIEW_NAMES, VIEWS } from './views.tsx';
@@ -43,6 +43,7 @@ export function Shell({ platform }: { platform: string }) {
   const { accounts, activeAccountId } = hub;
   const { firstRun, endFirstRun } = useFirstRun(hub);
   const go = useNavigation(hub, firstRun);
+  useStoredView(go, activeAccountId, firstRun);
   const letters = useLettersOverMail(go.toMail);
 
   useState(quotasOfPage);
@@ -53,7 +54,7 @@ export function Shell({ platform }: { platform: string }) {
   useEffect(catchFocus, [accounts.length]);
   useCommandBarHotkey();
   useShellKeys({
-    ...Object.fromEntries(VIEW_NAMES.map((view) => [VIEWS[view].key, () => go.toView(view)])),
+    ...Object.fromEntries(VIEW_NAMES.map((view) => [VIEWS[view].key, () => go.toViewByKey(view)])),
     [VIEW_KEYS.classic]: go.toMailByKey,
     ',': () => settingsPlace.open(),
   });
@@ -67,12 +68,7 @@ export function Shell({ platform }: { platform: string }) {
   return (
     <div className="tavren-app">
       <DeskOverMail setDesk={letters.setDesk} />
-      <EventReminders
-        onOpen={(event) => {
-          wantedEvent.set(event);
-          go.toView('calendar');
-        }}
-      />
+      <EventReminders onOpen={go.openEvent} />
       <UiStateOfWindow go={go} />
       <WindowTitleBar platform={platform} go={go} />
       <ErrorBoundary label="The notice about the mail engine">
@@ -141,7 +137,7 @@ function OpenView({ platform, go }: { platform: string; go: Navigation }) {
       onKey={onKey}
     >
       <ErrorBoundary label={label}>
-        <View openConversation={go.openConversation} />
+        <View openConversation={go.openConversation} openEvent={go.openEvent} />
       </ErrorBoundary>
     </SurfacePeek>
   );

@@ -9,18 +9,14 @@ import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { outboxPlace } from '../outbox/OpenOutbox.tsx';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
-import { shownFailure } from '../shownFailure.ts';
-import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
-import { toasts } from '../toast/toasts.ts';
 import { useClock } from '../useClock.ts';
 import { deriveConnectionStatus, type ConnectionStatus } from './connectionStatus.ts';
+import { unreadMail } from './loadedHeaders.ts';
 import { useOpenView, type Navigation } from './navigation.ts';
+import { openSignIn } from './openSignIn.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
-
-const tellNotOpened = (error: unknown) =>
-  toasts.danger(`Couldn’t open sign-in: ${shownFailure(error, 'please try again')}`);
 
 export function WindowTitleBar({ platform, go }: { platform: string; go: Navigation }) {
   const { accounts, activeAccountId, accountStatuses } = useAccounts();
@@ -33,7 +29,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
       actions={{
         onAddMail: accountSetup.add,
         onOpenAccounts: go.toAccounts,
-        onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
+        onSignInToTavren: openSignIn,
       }}
     >
       <TitleBar
@@ -41,7 +37,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
         layer={openView ?? 'none'}
         onToggleLayer={(view) => (view === openView ? go.peek.close() : go.toView(view))}
         assistantOpen={false}
-        unread={0}
+        unread={useSyncExternalStore(unreadMail.subscribe, unreadMail.snapshot)}
         accounts={accounts}
         activeAccountId={activeAccountId}
         accountStatuses={accountStatuses}
