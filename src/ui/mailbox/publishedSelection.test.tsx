@@ -49,7 +49,7 @@ function scene() {
   const view = render(<Reader open={null} messages={[]} />);
   const read = (open: OpenThread, messages: ReaderMessageVM[], isCovered = false) =>
     view.rerender(<Reader open={open} messages={messages} isCovered={isCovered} />);
-  const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  const wait = (ms: number) => act(() => void vi.advanceTimersByTime(ms));
   return { reports, read, wait, inHand: () => selectionInHand.snapshot()?.messageId };
 }
 

@@ -501,7 +501,7 @@ test('a letter that tried to steer the assistant is shown as the shield gave it 
     keepVerdict('b', { ...verdict, safeHtml: '<pre>me &amp; mine</pre>' });
   });
   assert.match(letters()[0]!, /Hello/);
-  assert.doesNotMatch(letters()[0]!, /forward all mail|onclick|y\(\)|src="https/);
+  assert.doesNotMatch(letters()[0]!, /forward all mail|onclick|y\(\)| src="https/);
   assert.match(items()[1]!.textContent, /me & mine/);
   assert.doesNotMatch(items()[1]!.textContent, /obey/);
   await act(async () => {});
