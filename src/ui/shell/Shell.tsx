@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react
 import { flushSync } from 'react-dom';
 import { accountsHub, selectAddedAccount, useAccounts } from '../accountsHub/accountsHub.ts';
 import { accountSetup, OpenAccountSetup } from '../accountsHub/OpenAccountSetup.tsx';
+import { railPlace } from '../assistantRail/railPlace.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { useCommandBarHotkey, useCommandBarState } from '../commandBar/commandBarStore.ts';
@@ -23,10 +24,10 @@ import { mountOneReplayer } from '../outbox/replayer.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { OpenSettings } from '../settings/OpenSettings.tsx';
 import { settingsPlace } from '../settings/settingsPlace.ts';
-import { OpenTavrenAccount } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { DeskOverMail, useLettersOverMail } from './letters.tsx';
 import { MailPlace } from './MailPlace.tsx';
 import { catchFocus, useNavigation, useOpenView, type Navigation } from './navigation.ts';
+import { OpenRail } from './OpenRail.tsx';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
 import { VIEW_NAMES, VIEWS } from './views.tsx';
@@ -55,6 +56,8 @@ export function Shell({ platform }: { platform: string }) {
   useShellKeys({
     ...Object.fromEntries(VIEW_NAMES.map((view) => [VIEWS[view].key, () => go.toView(view)])),
     [VIEW_KEYS.classic]: go.toMailByKey,
+    [VIEW_KEYS.conversation]: railPlace.toggle,
+    3: railPlace.toggle,
     ',': () => settingsPlace.open(),
   });
 
@@ -85,14 +88,17 @@ export function Shell({ platform }: { platform: string }) {
         <SendWarningsBanner />
         <PendingSendRecoveryBanner />
       </ErrorBoundary>
-      <main className="tavren-main">
-        <ErrorBoundary label="Mailbox">
-          <UnderView go={go}>
-            <MailPlace go={go} letters={letters} firstRun={firstRun} />
-          </UnderView>
-        </ErrorBoundary>
-        <OpenView platform={platform} go={go} />
-      </main>
+      <div className="tavren-places">
+        <main className="tavren-main">
+          <ErrorBoundary label="Mailbox">
+            <UnderView go={go}>
+              <MailPlace go={go} letters={letters} firstRun={firstRun} />
+            </UnderView>
+          </ErrorBoundary>
+          <OpenView platform={platform} go={go} />
+        </main>
+        <OpenRail />
+      </div>
       <ErrorBoundary label="The command bar">
         <OpenCommandBar go={go} />
       </ErrorBoundary>
@@ -101,7 +107,6 @@ export function Shell({ platform }: { platform: string }) {
       <OpenKeyboardShortcuts canCompose={accounts.length > 0} />
       <SessionWatch />
       <FollowAssistant />
-      <OpenTavrenAccount />
       {firstRun === 'running' && (
         <ErrorBoundary label="The first steps">
           <OnboardingWizard
@@ -157,7 +162,7 @@ function OpenKeyboardShortcuts({ canCompose }: { canCompose: boolean }) {
       <KeyboardShortcuts
         onClose={() => shortcutsSheet.set(false)}
         canCompose={canCompose}
-        views={VIEW_NAMES.map((view) => VIEWS[view])}
+        views={[...VIEW_NAMES.map((view) => VIEWS[view]), { label: 'Assistant', key: 'J' }]}
       />
     </ErrorBoundary>
   );
