@@ -28,6 +28,7 @@ export type ApplicationAction =
   | { do: 'capture' }
   | { do: 'click'; selector: string }
   | { do: 'clickTwice'; selector: string; pauseMs: number }
+  | { do: 'hold'; selector: string; forMs: number }
   | { do: 'type'; text: string }
   | { do: 'press'; keys: string }
   | { do: 'drag'; from: string; to: string }

@@ -82,6 +82,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return driver().click(action.selector);
     case 'clickTwice':
       return driver().clickTwice(action.selector, action.pauseMs);
+    case 'hold':
+      return driver().hold(action.selector, action.forMs);
     case 'type':
       return driver().type(action.text);
     case 'press':

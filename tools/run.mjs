@@ -13,9 +13,9 @@ const ownNode = join(root, 'node_modules', 'node', 'bin', process.platform === '
 const NEEDS = {
   start: ['chromium'],
   try: ['chromium', 'dovecot'],
-  test: ['chromium', 'dovecot', 'calendars', 'keyring', 'screen', 'readers'],
+  test: ['chromium', 'dovecot', 'calendars', 'keyring', 'screen', 'readers', 'speaker'],
   bench: ['chromium', 'dovecot', 'calendars', 'screen', 'indexers'],
-  check: ['chromium', 'dovecot', 'calendars', 'keyring', 'screen', 'readers'],
+  check: ['chromium', 'dovecot', 'calendars', 'keyring', 'screen', 'readers', 'speaker'],
   build: [],
   feed: [],
 };
@@ -60,6 +60,11 @@ const PROGRAMS = {
     all: true,
     packages: ['poppler-utils', 'python3', 'python3-tk'],
     what: 'Poppler and Python, with which the tests read what leaves the program',
+  },
+  speaker: {
+    names: ['espeak-ng'],
+    packages: ['espeak-ng'],
+    what: 'eSpeak NG, which speaks to the program in the tests',
   },
   indexers: {
     names: ['mbsync', 'notmuch'],

@@ -13,6 +13,7 @@ import './onboarding/onboarding.css';
 import './accountsHub/accountsHub.css';
 import './shell/titleBar.css';
 import './assistant/assistant.css';
+import './assistantRail/voice/voice.css';
 import './mailbox/mailbox.css';
 import './mailbox/threadList/threadList.css';
 import './mailbox/conversation/conversation.css';

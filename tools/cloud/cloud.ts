@@ -48,6 +48,8 @@ export interface CloudBehaviour {
   delayMs: number;
   /** How long a new token lives. */
   tokenSeconds: number;
+  /** What its users may do there, as their tokens tell. Without it they tell nothing. */
+  entitlements?: string[];
   /** What the user does on the page that links a device. */
   linkPage: 'approve' | 'decline' | 'leave';
 }

@@ -26,7 +26,8 @@ export function createSignIn({ origin, behaviour, secret, secrets }: Frame) {
 
   const newSession = (person: string, sub = person) => {
     const endsAtSeconds = Math.floor(Date.now() / 1000) + behaviour.tokenSeconds;
-    const claims = Buffer.from(JSON.stringify({ sub, exp: endsAtSeconds })).toString('base64url');
+    const { entitlements } = behaviour;
+    const claims = Buffer.from(JSON.stringify({ sub, exp: endsAtSeconds, entitlements })).toString('base64url');
     const token = `eyJhbGciOiJIUzI1NiJ9.${claims}.${randomBytes(32).toString('base64url')}`;
     secrets.add(token);
     sessions.set(token, { person, endsAtMs: endsAtSeconds * 1000 });

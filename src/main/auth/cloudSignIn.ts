@@ -126,12 +126,19 @@ export function createCloudSignIn({
   });
 
   const renewForUse = () => Promise.race([runtime.renewForUse(), delay(LONGEST_RENEWAL_MS, undefined, { ref: false })]);
-  const createApi = (standstillMs: number, longestAnswerMs: number) =>
+  /** Just after the start nobody has looked yet for the sign-in of the last run. */
+  async function findSession(): Promise<void> {
+    if (runtime.getCurrentJwt() !== null) return;
+    if (runtime.currentSessionLapse() !== null) return renewForUse();
+    await Promise.race([runtime.bootstrapSession(), delay(LONGEST_SEARCH_MS, undefined, { ref: false })]);
+  }
+
+  const createApi = (standstillMs: number, longestAnswerMs: number, findJwt = renewForUse) =>
     createPlatformApiClient({
       ask: createCloudRequests({ ...connection, standstillMs, longestAnswerMs }),
       getJwt: runtime.getCurrentJwt,
       isSignedOut,
-      renewForUse,
+      renewForUse: findJwt,
       env,
       log: (line) => console.log(line),
     });
@@ -142,20 +149,15 @@ export function createCloudSignIn({
 
   return {
     api,
-    /** For questions that the assistant has to think about. */
-    thinkingApi: createApi(LONGEST_THOUGHT_MS, LONGEST_THOUGHT_MS),
+    /** For questions that the assistant has to think about. Somebody asks them, also right after the start. */
+    thinkingApi: createApi(LONGEST_THOUGHT_MS, LONGEST_THOUGHT_MS, findSession),
     apiUrl: baseUrl,
     runtime,
     /** For good. An outage is none. */
     isSignedOut,
     /** Who is signed in, also in an outage; null when the token does not tell. */
     person: (): string | null => subjectOf(store.accessToken() ?? ''),
-    /** Just after the start nobody has looked yet for the sign-in of the last run. */
-    async findSession(): Promise<void> {
-      if (runtime.getCurrentJwt() !== null) return;
-      if (runtime.currentSessionLapse() !== null) return renewForUse();
-      await Promise.race([runtime.bootstrapSession(), delay(LONGEST_SEARCH_MS, undefined, { ref: false })]);
-    },
+    findSession,
     registerChannels(channels: Channels): void {
       registerAuthIpc(
         channels,

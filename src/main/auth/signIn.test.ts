@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { AUTH_IPC, CLAUDE_IPC } from '../../../bridge/channels.ts';
+import { AUTH_IPC } from '../../../bridge/channels.ts';
 import { createTrialSignIn, MINUTE, OFFLINE, type Say } from './trialCloud.ts';
 
 const SESSION_FILE = 'tavren-mail-auth-session.enc';
@@ -248,6 +248,15 @@ test('pages hear of it when the sign-in of the last run can be used', async () =
   assert.deepEqual(pushes(), [null]);
 });
 
+test('who asks the assistant right after the start is answered', async () => {
+  const first = await open();
+  await first.link();
+  await first.dispose();
+  const { thinkingApi, api } = createTrialSignIn(first.userData).start();
+  assert.deepEqual(await api.postText('/session', '{}'), { ok: false, reason: 'network:sign-in' });
+  assert.equal((await thinkingApi.postText('/session', '{}')).ok, true);
+});
+
 test('a remembered password signs in at the start, but never over a phone’s approval', async () => {
   const first = await open();
   await first.login(true);
@@ -365,8 +374,7 @@ test('a cloud that never answers holds up neither a sign-out nor the end', async
   assert.deepEqual([await pending, waiting()], [{ ok: false, reason: 'network:ended' }, []]);
 });
 
-test('a chat needs a sign-in, and Claude answers that it is not there', async () => {
+test('a chat needs a sign-in', async () => {
   const { call } = await open();
   assert.deepEqual(await call(AUTH_IPC.tavrenChat, '', 'hello', null), { ok: false, reason: 'not_signed_in' });
-  assert.equal(((await call(CLAUDE_IPC.claudeGetStatus)) as { state: string }).state, 'absent');
 });

@@ -8,6 +8,8 @@ export interface WindowDriver {
   click(selector: string, button?: 'left' | 'right'): Promise<void>;
   /** At one place, whatever the first click changes there. */
   clickTwice(selector: string, pauseMs: number): Promise<void>;
+  /** Holds the mouse down on it for so long, and slips a little like any hand. */
+  hold(selector: string, forMs: number): Promise<void>;
   /** Writes into whatever has the focus. */
   type(text: string): Promise<void>;
   /** A key with its modifiers, for example "Enter" or "Ctrl+Shift+U". */
@@ -136,6 +138,17 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
       await clickAt(session, place);
       await sleep(pauseMs);
       await clickAt(session, place, 'left', 2);
+    },
+    async hold(selector, forMs) {
+      const place = await middleOf(selector);
+      const held = { button: 'left', buttons: 1, clickCount: 1 };
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
+      await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place, ...held });
+      await sleep(forMs / 2);
+      const end = { ...place, y: place.y - 40 };
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...end, ...held });
+      await sleep(forMs / 2);
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...end, button: 'left', clickCount: 1 });
     },
     async type(text) {
       await session.send('Input.insertText', { text });

@@ -2,10 +2,14 @@
 import { useLayoutEffect, type KeyboardEvent } from 'react';
 import type { TavrenConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { ShieldVerdict } from '../assistant/shield.ts';
+import { ShieldBadge } from '../assistant/ShieldBadge.tsx';
 import type { OnCompose } from '../composer/draft.ts';
 import { IconButton } from '../design/Button.tsx';
+import type { InboundSelection } from '../mailbox/inboundSelection.ts';
 import { goToRail } from './railPlace.ts';
 import { TavrenPanel } from './TavrenPanel.tsx';
+import { MicPill } from './voice/MicPill.tsx';
 import './assistantRail.css';
 
 export interface AssistantRailProps {
@@ -18,9 +22,14 @@ export interface AssistantRailProps {
   /** Whoever speaks writes from it. */
   accountId?: AccountId | undefined;
   onCompose?: OnCompose;
+  /** The letter that is being read. It is scanned while the rail is open. */
+  inboundMessage?: Pick<InboundSelection, 'messageId' | 'purifiedHtml'> | null;
+  onShieldVerdict?(messageId: string, verdict: ShieldVerdict): void;
 }
 
-export function AssistantRail({ open, keepMounted, onClose, platformSessionUsable, onCompose }: AssistantRailProps) {
+export function AssistantRail(props: AssistantRailProps) {
+  const { open, keepMounted, onClose, platformSessionUsable, connector, accountId, onCompose } = props;
+  const { inboundMessage, onShieldVerdict } = props;
   // Opened for the first time, it comes a moment after the key.
   useLayoutEffect(goToRail, []);
   if (!open && !keepMounted) return null;
@@ -43,7 +52,15 @@ export function AssistantRail({ open, keepMounted, onClose, platformSessionUsabl
     >
       <header>
         <h2>Tavren</h2>
-        <span className="assistant-rail-badge" />
+        {open && connector && inboundMessage && (
+          <ShieldBadge
+            connector={connector}
+            messageId={inboundMessage.messageId}
+            purifiedHtml={inboundMessage.purifiedHtml}
+            onVerdict={onShieldVerdict && ((verdict) => onShieldVerdict(inboundMessage.messageId, verdict))}
+            variant="expanded"
+          />
+        )}
         {onCompose && <IconButton icon="compose" label="Compose" onClick={() => onCompose({ kind: 'new' })} />}
         <IconButton
           icon="close"
@@ -54,6 +71,7 @@ export function AssistantRail({ open, keepMounted, onClose, platformSessionUsabl
         />
       </header>
       <TavrenPanel {...(platformSessionUsable !== undefined && { platformSessionUsable })} />
+      {connector && <MicPill connector={connector} accountId={accountId} />}
     </aside>
   );
 }

@@ -29,6 +29,9 @@ export const railPlace = {
   },
   close(): void {
     if (opener instanceof HTMLElement) leaveFocus(rail(), opener);
+    // Where that is gone or covered, the window decides.
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && rail()?.contains(activeElement)) activeElement.blur();
     place.set({ isOpen: false, wasOpened: true });
   },
   toggle: (): void => (railPlace.isOpen() ? railPlace.close() : railPlace.open()),

@@ -1,31 +1,24 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
 import { useEffect, useId, useMemo, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
-import { addressOf, useAccounts } from '../accountsHub/accountsHub.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
-import { getBridge } from '../bridge/bridge.ts';
 import { IconButton } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { onSignInChange } from '../tavrenSession/tavrenSession.ts';
 import { TICK_MS, useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
 import { CalendarBody } from './CalendarBody.tsx';
 import { calendarLooks } from './calendarLooks.ts';
 import type { CalendarGridMode } from './calendarModel.ts';
 import { CalendarSide } from './CalendarSide.tsx';
-import {
-  createCalendarStore,
-  listedAccounts,
-  type CalendarAccountsState,
-  type CalendarStore,
-} from './calendarStore.ts';
+import { storeOfPage } from './calendarOfPage.ts';
+import { listedAccounts, type CalendarAccountsState } from './calendarStore.ts';
 import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
 import { WaitingEvents } from './event/WaitingEvents.tsx';
-import { createPeriodShelf } from './periodShelf.ts';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
 import { takeNewEventKey } from './wantedEvent.ts';
@@ -33,17 +26,6 @@ import { MINUTE_MS } from './zoneClock.ts';
 import './calendar.css';
 
 export type CalendarViewProps = object;
-
-/** For browsers that say when they are at rest. */
-const ahead = 'requestIdleCallback' in window && {
-  rest: () => new Promise((done) => requestIdleCallback(done)),
-  shelf: createPeriodShelf(),
-};
-
-function storeOfPage(): CalendarStore {
-  const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
-  return createCalendarStore({ ...live, ...calendar, ...ahead, addressOf, onSignInChange });
-}
 
 const TYPING = 'input:not([type="checkbox"]), select, textarea, [role="dialog"]';
 

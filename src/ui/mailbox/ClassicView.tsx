@@ -29,6 +29,7 @@ import { ConversationPane } from './ConversationPane.tsx';
 import type { AccountFolderSource } from './folders/folderModel.ts';
 import { useFolderTreesForAccounts } from './folders/folderTrees.ts';
 import { chooseList, focusList, ListPane, pressInList } from './ListPane.tsx';
+import { unreadInInboxes } from './folders/unifiedFolders.ts';
 import { folderKeyOfScope } from './listScope.ts';
 import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
@@ -71,6 +72,8 @@ export interface ClassicViewProps {
   answeredIds?: readonly string[];
   /** What is loaded, for whoever searches it too. */
   onHeaders?: (headers: readonly ThreadHeader[]) => void;
+  /** How many conversations are unread in the Inboxes, as far as that is known. */
+  onUnread?: (count: number) => void;
 }
 
 export function ClassicView(props: ClassicViewProps) {
@@ -103,6 +106,8 @@ export function ClassicView(props: ClassicViewProps) {
       })),
     [accounts, trees],
   );
+  const { onUnread } = props;
+  useEffect(() => onUnread?.(unreadInInboxes(sources)), [onUnread, sources]);
   useEffect(() => state.reconcile(sources, trees.statusByAccount), [state, sources, trees]);
   // A mailbox that was removed takes its filter along.
   useEffect(() => {

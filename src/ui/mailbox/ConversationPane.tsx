@@ -2,12 +2,9 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
-import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { isPlatformAccountId } from './accountLoad.ts';
-import { publishInboundSelection } from './inboundSelection.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
-import { escapeHtml } from '../../shared/escapeHtml.ts';
 import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
@@ -24,6 +21,7 @@ import type { Mailbox } from './mailbox.ts';
 import { chosenMessage, messageExports } from './messageExports.ts';
 import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
+import { usePublishedSelection } from './publishedSelection.ts';
 import { useQuoteAhead } from './quoteAhead.ts';
 import { useMessageInFocus, usePageKeys } from './readingFocus.ts';
 import { ReadingPane } from './ReadingPane.tsx';
@@ -123,7 +121,8 @@ function OpenConversation(props: OpenConversationProps) {
     },
     (threadId) => triage.run('mark-read', [threadId], { isByItself: true }),
   );
-  usePublishedSelection(open, messages, selfAddresses);
+  const isCovered = props.isCovered === true;
+  usePublishedSelection({ open, messages, selfAddresses, preparation: mailbox.preparation, isCovered });
 
   const exports = useMemo(() => {
     const ports = { live: getBridge().live, preparation: mailbox.preparation };
@@ -137,7 +136,7 @@ function OpenConversation(props: OpenConversationProps) {
   const isOwnAnswer =
     messages.some(({ messageId }) => props.answeredIds?.includes(messageId)) ||
     draftIdOfAnswer(newest?.messageIdHeader ?? null) !== undefined;
-  const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, props.isCovered === true, open?.threadId);
+  const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, isCovered, open?.threadId);
   const editDraft = () => {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
   };
@@ -295,25 +294,6 @@ function useMessagesOf(open: OpenThread | null) {
   });
   const keep = useCallback((messages: readonly ReaderMessageVM[]) => setShown({ threadId, messages }), [threadId]);
   return [shown.threadId === threadId ? shown.messages : NO_MESSAGES, keep] as const;
-}
-
-/** Tells the rest of the window which message is being read. */
-function usePublishedSelection(
-  open: OpenThread | null,
-  messages: readonly ReaderMessageVM[],
-  selfAddresses: readonly string[],
-): void {
-  // One's own answer is nothing that came in.
-  const newest = messages.findLast(({ fromEmail }) => !isOwnSender(fromEmail, selfAddresses)) ?? messages.at(-1);
-  useEffect(() => {
-    // Also while its messages are on their way: those of another must not be taken for them.
-    if (!open || !newest) return publishInboundSelection(null);
-    const { messageId, accountId, bodyHtml, bodyText } = newest;
-    const purifiedHtml = bodyHtml?.trim() ? bodyHtml : bodyText?.trim() ? `<pre>${escapeHtml(bodyText)}</pre>` : null;
-    publishInboundSelection(
-      purifiedHtml === null ? null : { messageId, accountId, threadId: open.threadId, purifiedHtml },
-    );
-  }, [open, newest]);
 }
 
 const ANSWERS = { reply: 'onReply', 'reply-all': 'onReplyAll', forward: 'onForward' } as const;

@@ -12,6 +12,8 @@ import { exportFailureText, savedPlace } from '../bridge/exportWords.ts';
 import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { useAssistant } from '../assistant/aiConnector.ts';
+import { useThreadSummary } from '../assistant/useThreadSummary.tsx';
 import { settingsStore, useSettings } from '../settingsStore.ts';
 import { toasts, type ToastVariant } from '../toast/toasts.ts';
 import { AttachmentRail, type AttachmentRailProps } from './attachments/AttachmentRail.tsx';
@@ -105,6 +107,9 @@ export function ReadingPane(props: ReadingPaneProps) {
   const { settings, isStored } = useSettings();
   const inline = useInlineImages(thread?.threadId);
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
+  const subject = thread?.subject || '(no subject)';
+  const { connector, isKnown } = useAssistant();
+  const summary = useThreadSummary({ connector, threadId: thread?.threadId ?? '', title: subject });
 
   const { remoteImageRules } = settings;
   // Until it is known what the user decided, no sender learns that a letter was opened.
@@ -134,7 +139,7 @@ export function ReadingPane(props: ReadingPaneProps) {
   return (
     <div className="reading-row">
       <MessageReader
-        subject={thread.subject || '(no subject)'}
+        subject={subject}
         messages={messages}
         renderer={renderer}
         preparation={preparation}
@@ -162,6 +167,8 @@ export function ReadingPane(props: ReadingPaneProps) {
         {...(props.onReplyAll && { onReplyAll: props.onReplyAll })}
         {...(props.onForward && { onForward: props.onForward })}
         {...(props.onInviteRespond && { onInviteRespond: props.onInviteRespond })}
+        headerChip={isKnown && summary.chip}
+        headerPanel={summary.panel}
         headerActions={
           files > 0 && (
             <button

@@ -5,14 +5,45 @@ import { createStore } from '../createStore.ts';
 
 export interface InboundSelection {
   messageId: string;
+  /** The letter as it is shown, never as it came. */
   purifiedHtml: string;
   threadId?: string;
   accountId?: AccountId;
 }
 
-const selection = createStore<InboundSelection | null>(null);
+type Listener = (selection: InboundSelection | null) => void;
 
-export const publishInboundSelection = selection.set;
+let current: InboundSelection | null = null;
+const listeners = new Set<Listener>();
+
+/** A listener that fails is alone in that: reading goes on, and the others hear of it. */
+function tell(listener: Listener): void {
+  try {
+    listener(current);
+  } catch {
+    // It has missed this one.
+  }
+}
+
+export const getInboundSelection = (): InboundSelection | null => current;
+
+export function publishInboundSelection(selection: InboundSelection | null): void {
+  current = selection;
+  for (const listener of listeners) tell(listener);
+}
+
+/** Calls the listener at once with what is open now. */
+export function subscribeInboundSelection(listener: Listener): () => void {
+  listeners.add(listener);
+  tell(listener);
+  return () => void listeners.delete(listener);
+}
 
 export const useInboundSelection = (): InboundSelection | null =>
-  useSyncExternalStore(selection.subscribe, selection.snapshot);
+  useSyncExternalStore(subscribeInboundSelection, getInboundSelection);
+
+/** The same once it has been read for a moment. To ask others about a letter costs something, and most are only passed by. */
+export const selectionInHand = createStore<InboundSelection | null>(null);
+
+export const useSelectionInHand = (): InboundSelection | null =>
+  useSyncExternalStore(selectionInHand.subscribe, selectionInHand.snapshot);

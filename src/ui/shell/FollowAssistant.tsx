@@ -51,15 +51,20 @@ export function followAssistant(): () => void {
   let before: unknown[] = [];
   function tell(): void {
     const found = config.snapshot();
+    // With each connector the Digest asks anew.
+    if (claudeAccountStore.snapshot().loading || settingsStore.snapshot().loading) return;
     const cloud = cloudOf(found);
     const isClaudeThere = claudeAccountStore.snapshot().status.state === 'present';
     const local = isClaudeThere && settingsStore.snapshot().settings.aiLocalFallback ? ownClaude : undefined;
     const entitlements = found?.session?.entitlements ?? [];
     const now = [cloud, local, entitlements.join()];
     if (found === undefined || now.every((part, index) => part === before[index])) return;
+    const isSameAssistant = cloud === before[0] && local === before[1];
     before = now;
-    const hybrid = withTavrenThenLocalFallback({ live: cloud, local, fallback: disconnectedConnector() });
-    const connector = selectAiConnector(cloud, local, hybrid);
+    const hybrid = () => withTavrenThenLocalFallback({ live: cloud, local, fallback: disconnectedConnector() });
+    const connector = isSameAssistant
+      ? assistantOfPage.snapshot().connector
+      : selectAiConnector(cloud, local, hybrid());
     const next: Assistant = { entitlements, hasCloud: cloud !== undefined, isKnown: true };
     assistantOfPage.set(connector ? { ...next, connector } : next);
   }

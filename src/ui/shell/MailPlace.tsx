@@ -10,7 +10,7 @@ import { ClassicView } from '../mailbox/ClassicView.tsx';
 import type { FirstRun } from '../onboarding/firstRun.ts';
 import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { StackOverMail, type LettersOverMail } from './letters.tsx';
-import { loadedHeaders } from './loadedHeaders.ts';
+import { loadedHeaders, unreadMail } from './loadedHeaders.ts';
 import type { Navigation } from './navigation.ts';
 
 const ConnectionStatusBanner = later(
@@ -54,6 +54,7 @@ export function MailPlace({ go, letters, firstRun }: MailPlaceProps) {
       onOpenAccountSettings={go.toAccounts}
       onOpenAttachments={() => go.toView('attachments')}
       onHeaders={loadedHeaders.set}
+      onUnread={unreadMail.set}
       initialSelectedThreadId={go.wanted?.threadId ?? null}
       initialSearch={go.wanted?.searchTerm ?? null}
       navNonce={go.wanted?.count ?? 0}

@@ -2,10 +2,12 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAssistant } from '../assistant/aiConnector.ts';
+import { keepVerdict } from '../assistant/safeLetters.ts';
 import { railPlace } from '../assistantRail/railPlace.ts';
 import { requestCompose } from '../composer/composeBus.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { later } from '../later.tsx';
+import { useSelectionInHand } from '../mailbox/inboundSelection.ts';
 import { onSignInWanted } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { catchFocus } from './navigation.ts';
@@ -39,6 +41,8 @@ function Rail({ isOpen }: { isOpen: boolean }) {
         platformSessionUsable={useSyncExternalStore(tavrenSession.subscribe, isSessionUsable)}
         connector={connector}
         accountId={activeAccountId ?? undefined}
+        inboundMessage={useSelectionInHand()}
+        onShieldVerdict={keepVerdict}
         {...(accounts.length > 0 && { onCompose: requestCompose })}
       />
     </ErrorBoundary>

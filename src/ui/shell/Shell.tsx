@@ -5,7 +5,6 @@ import { accountsHub, selectAddedAccount, useAccounts } from '../accountsHub/acc
 import { accountSetup, OpenAccountSetup } from '../accountsHub/OpenAccountSetup.tsx';
 import { railPlace } from '../assistantRail/railPlace.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { useCommandBarHotkey, useCommandBarState } from '../commandBar/commandBarStore.ts';
 import { useShellKeys, VIEW_KEYS } from '../commandBar/shellKeys.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
@@ -28,6 +27,7 @@ import { DeskOverMail, useLettersOverMail } from './letters.tsx';
 import { MailPlace } from './MailPlace.tsx';
 import { catchFocus, useNavigation, useOpenView, type Navigation } from './navigation.ts';
 import { OpenRail } from './OpenRail.tsx';
+import { useStoredView } from './storedView.ts';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
 import { VIEW_NAMES, VIEWS } from './views.tsx';
@@ -44,6 +44,7 @@ export function Shell({ platform }: { platform: string }) {
   const { accounts, activeAccountId } = hub;
   const { firstRun, endFirstRun } = useFirstRun(hub);
   const go = useNavigation(hub, firstRun);
+  useStoredView(go, activeAccountId, firstRun);
   const letters = useLettersOverMail(go.toMail);
 
   useState(quotasOfPage);
@@ -54,7 +55,7 @@ export function Shell({ platform }: { platform: string }) {
   useEffect(catchFocus, [accounts.length]);
   useCommandBarHotkey();
   useShellKeys({
-    ...Object.fromEntries(VIEW_NAMES.map((view) => [VIEWS[view].key, () => go.toView(view)])),
+    ...Object.fromEntries(VIEW_NAMES.map((view) => [VIEWS[view].key, () => go.toViewByKey(view)])),
     [VIEW_KEYS.classic]: go.toMailByKey,
     [VIEW_KEYS.conversation]: railPlace.toggle,
     3: railPlace.toggle,
@@ -70,12 +71,7 @@ export function Shell({ platform }: { platform: string }) {
   return (
     <div className="tavren-app">
       <DeskOverMail setDesk={letters.setDesk} />
-      <EventReminders
-        onOpen={(event) => {
-          wantedEvent.set(event);
-          go.toView('calendar');
-        }}
-      />
+      <EventReminders onOpen={go.openEvent} />
       <UiStateOfWindow go={go} />
       <WindowTitleBar platform={platform} go={go} />
       <ErrorBoundary label="The notice about the mail engine">
@@ -146,7 +142,7 @@ function OpenView({ platform, go }: { platform: string; go: Navigation }) {
       onKey={onKey}
     >
       <ErrorBoundary label={label}>
-        <View openConversation={go.openConversation} />
+        <View openConversation={go.openConversation} openEvent={go.openEvent} />
       </ErrorBoundary>
     </SurfacePeek>
   );

@@ -11,18 +11,14 @@ import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { outboxPlace } from '../outbox/OpenOutbox.tsx';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
-import { shownFailure } from '../shownFailure.ts';
-import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
-import { toasts } from '../toast/toasts.ts';
 import { useClock } from '../useClock.ts';
 import { deriveConnectionStatus, type ConnectionStatus } from './connectionStatus.ts';
+import { unreadMail } from './loadedHeaders.ts';
 import { useOpenView, type Navigation } from './navigation.ts';
+import { openSignIn } from './openSignIn.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
-
-const tellNotOpened = (error: unknown) =>
-  toasts.danger(`Couldn’t open sign-in: ${shownFailure(error, 'please try again')}`);
 
 export function WindowTitleBar({ platform, go }: { platform: string; go: Navigation }) {
   const { accounts, activeAccountId, accountStatuses } = useAccounts();
@@ -36,7 +32,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
         onAddMail: accountSetup.add,
         onOpenAccounts: go.toAccounts,
         onOpenAiSettings: () => settingsPlace.open('ai-claude'),
-        onSignInToTavren: () => void signInToTavren().catch(tellNotOpened),
+        onSignInToTavren: openSignIn,
       }}
     >
       <TitleBar
@@ -45,7 +41,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
         onToggleLayer={(view) => (view === openView ? go.peek.close() : go.toView(view))}
         assistantOpen={useSyncExternalStore(railPlace.subscribe, railPlace.isOpen)}
         onToggleAssistant={railPlace.toggle}
-        unread={0}
+        unread={useSyncExternalStore(unreadMail.subscribe, unreadMail.snapshot)}
         accounts={accounts}
         activeAccountId={activeAccountId}
         accountStatuses={accountStatuses}

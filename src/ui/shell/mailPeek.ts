@@ -16,7 +16,8 @@ export function createMailPeek() {
       if (snapshot() === null) opener = document.activeElement;
       // What lies below takes no focus any more, and must not keep it.
       flushSync(() => set(view));
-      moveFocus(document.querySelector<HTMLElement>('.tavren-peek'));
+      const layer = document.querySelector<HTMLElement>('.tavren-peek');
+      if (!layer?.contains(document.activeElement)) moveFocus(layer);
     },
     close(): void {
       if (snapshot() === null) return;

@@ -6,6 +6,8 @@ import { buildBannerModel } from '../accountStatus/accountStatus.ts';
 import type { UseAccounts } from '../accountsHub/accountsHub.ts';
 import { pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { getBridge } from '../bridge/bridge.ts';
+import type { DisplayEvent } from '../calendar/types.ts';
+import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { navBus, type NavBusEvent } from '../commandBar/navBus.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { asStep, moveFocus } from '../focus.ts';
@@ -47,6 +49,14 @@ export function useNavigation(hub: UseAccounts, firstRun: FirstRun) {
     setPlace('mail');
     peek.open(view);
   };
+  const toViewByKey = (view: ViewName) => {
+    if (VIEWS[view].isToggledByKey && peek.snapshot() === view) toMail();
+    else toView(view);
+  };
+  const openEvent = (event: DisplayEvent) => {
+    wantedEvent.set(event);
+    toView('calendar');
+  };
   const toAccounts = () => {
     peek.close();
     // The list has to be there before something in it is pointed out.
@@ -79,7 +89,20 @@ export function useNavigation(hub: UseAccounts, firstRun: FirstRun) {
   });
   useEffect(() => navBus.subscribe((event) => openWanted(event)), []);
 
-  return { showsMail, wanted, peek, canOpen, toMail, toMailByKey, toView, toAccounts, selectAccount, openConversation };
+  return {
+    showsMail,
+    wanted,
+    peek,
+    canOpen,
+    toMail,
+    toMailByKey,
+    toView,
+    toViewByKey,
+    toAccounts,
+    selectAccount,
+    openConversation,
+    openEvent,
+  };
 }
 
 /** Only what asks here is drawn anew when a view comes or goes, and the mail below stays as it is. */
@@ -91,7 +114,7 @@ export function useOpenView({ peek, canOpen }: Pick<Navigation, 'peek' | 'canOpe
 
 function focusPage(): void {
   const page = document.querySelector('.tavren-main');
-  for (const start of ['h1', '[role="listbox"]', 'button']) {
+  for (const start of ['.tavren-peek', 'h1', '[role="listbox"]', 'button']) {
     const found = page?.querySelector<HTMLElement>(start);
     if (found) return moveFocus(found);
   }

@@ -6,9 +6,11 @@ import type { CommandView } from '../commandBar/commands.ts';
 import { VIEW_KEYS } from '../commandBar/shellKeys.ts';
 import type { IconName } from '../graphics/names.ts';
 import { later } from '../later.tsx';
+import type { DisplayEvent } from '../calendar/types.ts';
 import { attachmentDragStart } from '../message/attachmentDragSource.ts';
 
 const CalendarView = later(async () => (await import('../calendar/CalendarView.tsx')).CalendarView);
+const DigestOfWindow = later(async () => (await import('./DigestOfWindow.tsx')).DigestOfWindow);
 const AttachmentsView = later(async () => (await import('../attachments/AttachmentsView.tsx')).AttachmentsView);
 
 export interface ConversationPlace {
@@ -20,12 +22,16 @@ export interface ConversationPlace {
 /** What a view may ask of the window. */
 export interface ViewHost {
   openConversation(place: ConversationPlace): void;
+  /** In the calendar. */
+  openEvent(event: DisplayEvent): void;
 }
 
 export interface ViewOverMail {
   label: string;
   /** Opens it, together with Cmd or Ctrl. */
   key: string;
+  /** Pressed again, the key leads back to the mail. */
+  isToggledByKey?: boolean;
   /** Of its button in the title bar. One without it is opened from within the mail. */
   icon?: IconName;
   /** Its button tells how much mail is unread. */
@@ -39,10 +45,20 @@ export interface ViewOverMail {
   View: ComponentType<ViewHost>;
 }
 
-export type ViewName = 'calendar' | 'attachments';
+export type ViewName = 'digest' | 'calendar' | 'attachments';
 
 /** In the order of the title bar. */
 export const VIEWS: Record<ViewName, ViewOverMail> = {
+  digest: {
+    label: 'Digest',
+    key: VIEW_KEYS.cockpit,
+    isToggledByKey: true,
+    icon: 'digest',
+    countsUnread: true,
+    command: 'cockpit',
+    needsMailbox: false,
+    View: DigestOfWindow,
+  },
   calendar: {
     label: 'Calendar',
     key: VIEW_KEYS.calendar,

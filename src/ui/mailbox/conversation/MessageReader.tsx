@@ -106,6 +106,7 @@ function Conversation(props: MessageReaderProps) {
             {subject}
           </h2>
           <div className="reading-head-chips" data-in-passing>
+            {props.headerChip}
             {messages.length > 0 && (
               <button type="button" className="msg-chip" onClick={expandAll}>
                 Expand all

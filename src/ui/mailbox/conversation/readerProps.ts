@@ -53,6 +53,8 @@ export interface MessageReaderProps {
   /** Posts the one-click request of a mailing list, or hands its address to the mail program. */
   onUnsubscribe?(target: string, method: 'https-oneclick' | 'mailto'): Promise<boolean>;
   onOpenAccountSettings?(accountId: string): void;
+  /** Before the other buttons, so that it moves none of them when it comes later. */
+  headerChip?: ReactNode;
   headerActions?: ReactNode;
   headerPanel?: ReactNode;
 }

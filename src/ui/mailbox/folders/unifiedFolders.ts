@@ -87,6 +87,9 @@ function systemFoldersOf(
   return found;
 }
 
+export const unreadInInboxes = (sources: readonly AccountFolderSource[]): number =>
+  sources.reduce((sum, { items }) => sum + (systemFoldersOf(items).get('inbox')?.unread ?? 0), 0);
+
 interface HeldFolder {
   dot: AccountDot;
   folder: FolderTreeItem;

@@ -1,0 +1,87 @@
+/** How far the letter that is read can be trusted not to steer the assistant. Each letter is scanned once, while this is shown. */
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { fieldsOf } from '../../../bridge/values.ts';
+import type { TavrenConnector } from '../../connector/connector.ts';
+import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { SHIELD_DESCRIPTION, SHIELD_LABEL, verdictFromScan, type ShieldVerdict } from './shield.ts';
+
+export interface ShieldBadgeProps {
+  connector: TavrenConnector;
+  messageId: string;
+  /** The letter as it is shown, never as it came. */
+  purifiedHtml: string;
+  onVerdict?: ((verdict: ShieldVerdict) => void) | undefined;
+  /** "expanded" says below the badge what is wrong. */
+  variant?: 'compact' | 'expanded';
+}
+
+export function ShieldBadge(props: ShieldBadgeProps) {
+  const scan = useScan(props);
+  if (scan === 'scanning') {
+    return (
+      <span className="shield-badge" role="status" data-level="scanning">
+        Scanning…
+        <VisuallyHidden> Tavren is scanning this message for hidden instructions.</VisuallyHidden>
+      </span>
+    );
+  }
+  if (scan === 'failed') {
+    return (
+      <span className="shield-badge" role="status" data-level="caution">
+        <TavrenIcon name="status-warning" />
+        Scan unavailable
+      </span>
+    );
+  }
+  const { level, sanitised } = scan;
+  const [label, description] = [SHIELD_LABEL[level], SHIELD_DESCRIPTION[level]];
+  const marker = level === 'danger' && sanitised && <strong>sanitized · instructions ignored</strong>;
+  return (
+    <>
+      <span className="shield-badge" data-level={level} data-sanitised={sanitised}>
+        <span role="img" aria-label={`Message trust: ${label}. ${description}`} title={description}>
+          <TavrenIcon name={level === 'safe' ? 'trackers-clean' : 'injection-scan'} />
+          {label}
+        </span>
+        {props.variant !== 'expanded' && marker}
+      </span>
+      {props.variant === 'expanded' && level !== 'safe' && (
+        <p className="shield-note" role={level === 'danger' ? 'alert' : 'note'} data-level={level}>
+          {marker}
+          {description}
+        </p>
+      )}
+    </>
+  );
+}
+
+type Scan = 'scanning' | 'failed' | ShieldVerdict;
+
+async function scanned(connector: TavrenConnector, messageId: string, bodyHtml: string): Promise<Scan> {
+  try {
+    const answer = await connector.scanInbound({ messageId, bodyHtml });
+    // Without a letter to show in its place, nothing was scanned.
+    const isUsable = answer.ok && typeof fieldsOf(answer.value)['sanitisedHtml'] === 'string';
+    return isUsable ? verdictFromScan(answer.value, bodyHtml) : 'failed';
+  } catch {
+    return 'failed';
+  }
+}
+
+function useScan({ connector, messageId, purifiedHtml, onVerdict }: ShieldBadgeProps): Scan {
+  const letter = useMemo(() => ({ connector, messageId, purifiedHtml }), [connector, messageId, purifiedHtml]);
+  const [found, setFound] = useState<{ letter: object; scan: Scan }>();
+  const settle = useEffectEvent((scan: Scan) => {
+    setFound({ letter, scan });
+    if (typeof scan === 'object') onVerdict?.(scan);
+  });
+  useEffect(() => {
+    let isShown = true;
+    void scanned(letter.connector, letter.messageId, letter.purifiedHtml).then((scan) => {
+      if (isShown) settle(scan);
+    });
+    return () => void (isShown = false);
+  }, [letter]);
+  return found?.letter === letter ? found.scan : 'scanning';
+}

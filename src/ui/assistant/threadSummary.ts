@@ -1,0 +1,86 @@
+/** What is known of a conversation's summary: from the question to the answer, or to the reason why there is none. */
+import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
+import type {
+  Citation,
+  Confidence,
+  ConnectorError,
+  Result,
+  TavrenConnector,
+  ThreadSummariseResponse,
+} from '../../connector/connector.ts';
+
+export type Summary =
+  | { kind: 'loading' }
+  | { kind: 'ready'; answer: ThreadSummariseResponse }
+  | { kind: 'empty' }
+  /** Nobody has the conversation's text. */
+  | { kind: 'unavailable'; error: ConnectorError }
+  | { kind: 'error'; error: ConnectorError };
+
+export interface SummaryState {
+  isOpen: boolean;
+  /** Null until it is asked for. */
+  summary: Summary | null;
+}
+
+export const resetSummaryState = (): SummaryState => ({ isOpen: false, summary: null });
+
+export const beginSummarise = (state: SummaryState): SummaryState => ({
+  ...state,
+  isOpen: true,
+  summary: { kind: 'loading' },
+});
+
+const MISSING_TEXT =
+  /\b(?:no|missing) thread (?:text|content)\b|\bthread (?:text|content) (?:is )?(?:unavailable|missing|not available)\b/i;
+
+export const isThreadTextUnavailable = (error: ConnectorError): boolean =>
+  error.kind === 'invalid_request' && MISSING_TEXT.test(error.message);
+
+export function summaryFromResult(result: Result<ThreadSummariseResponse>): Exclude<Summary, { kind: 'loading' }> {
+  if (!result.ok) {
+    const { error } = result;
+    return { kind: isThreadTextUnavailable(error) ? 'unavailable' : 'error', error };
+  }
+  // A model wrote it, and the contract binds none.
+  const { summary, citations, confidence } = fieldsOf(result.value);
+  if (!isFilledText(summary)) return { kind: 'empty' };
+  return {
+    kind: 'ready',
+    answer: {
+      summary,
+      citations: Array.isArray(citations) ? citations.filter(isCitation) : [],
+      confidence: isOneOf<Confidence>(['high', 'medium'], confidence) ? confidence : 'low',
+    },
+  };
+}
+
+function isCitation(raw: unknown): raw is Citation {
+  const { messageId, quote } = fieldsOf(raw);
+  return typeof messageId === 'string' && isFilledText(quote);
+}
+
+/** Always answers. */
+export async function summarise(connector: TavrenConnector, threadId: string): Promise<Summary> {
+  try {
+    return summaryFromResult(await connector.threadSummarise({ threadId }));
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    return { kind: 'error', error: { kind: 'upstream', message } };
+  }
+}
+
+export function describeError(error: ConnectorError): string {
+  switch (error.kind) {
+    case 'unauthorized':
+      return 'Your session expired. Sign in again to let Tavren read this thread.';
+    case 'forbidden':
+      return `This needs the ${error.missing} entitlement, which isn’t active.`;
+    case 'rate_limited':
+      return 'Tavren is catching up. Try again in a moment.';
+    case 'upstream':
+      return error.message || 'Tavren couldn’t reach the summariser.';
+    case 'invalid_request':
+      return error.message || 'That request wasn’t valid.';
+  }
+}

@@ -1,0 +1,114 @@
+/** The brief of one mailbox: asked for when it is opened, and kept on the screen while a newer one fails to come. */
+import { useEffect, useState, useSyncExternalStore, type MouseEvent } from 'react';
+import type { DialStop } from '../../connector/autonomyGate.ts';
+import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
+import type { Entitlement } from '../../connector/session.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { knownAccount } from '../accountsHub/accountsHub.ts';
+import { formatClock } from '../calendar/calendarModel.ts';
+import { clockAt } from '../calendar/zoneClock.ts';
+import { Button } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { BriefModel, type ShownBrief } from './brief.ts';
+import { BriefOutline } from './BriefOutline.tsx';
+import { BriefSections } from './BriefSections.tsx';
+import { DigestNotice } from './DigestNotice.tsx';
+import { briefFailureText } from './digestWords.ts';
+
+export interface BriefProps {
+  connector: TavrenConnector;
+  accountId: AccountId;
+  autonomy: DialStop;
+  grantedEntitlements?: readonly Entitlement[];
+  /** The place for what belongs beside the calendar. */
+  edge: HTMLElement | null;
+  onPreviewDraft(item: BriefItem): void;
+  /** With the mailbox that it is from. */
+  onCatchMeUp(item: BriefItem, accountId: AccountId): void;
+  onSignInToTavren(): void;
+}
+
+export function Brief(props: BriefProps) {
+  const { connector, accountId, onSignInToTavren } = props;
+  const [model] = useState(() => new BriefModel(connector));
+  const state = useSyncExternalStore(model.subscribe, model.current);
+  const [isAsking, setAsking] = useState(false);
+  useEffect(() => {
+    model.follow(connector);
+    void model.refresh({ accountId });
+  }, [model, connector, accountId]);
+
+  const tryAgain = async ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    // The button may go with what it stands in.
+    moveFocus(currentTarget.closest<HTMLElement>('.brief'));
+    setAsking(true);
+    await model.refresh({ accountId });
+    setAsking(false);
+  };
+  const waysOn = (failure: ShownBrief['failure'], size: 'medium' | 'small' = 'medium') => (
+    <>
+      <Button size={size} isBusy={isAsking} onClick={(event) => void tryAgain(event)}>
+        Try again
+      </Button>
+      {failure === 'unauthorized' && (
+        <Button size={size} onClick={onSignInToTavren}>
+          Sign in again
+        </Button>
+      )}
+    </>
+  );
+
+  switch (state.status) {
+    case 'idle':
+    case 'loading':
+      return <BriefOutline />;
+    case 'error':
+      return (
+        <DigestNotice isFailure title="Couldn’t load your brief" actions={waysOn(state.error.kind)}>
+          {`${briefFailureText(state.error)} (${state.error.kind})`}
+        </DigestNotice>
+      );
+    case 'malformed':
+      return (
+        <DigestNotice isFailure title="Your brief can’t be read" actions={waysOn('malformed')}>
+          Tavren answered with something that is no brief. That says nothing about your mail.
+        </DigestNotice>
+      );
+    case 'empty':
+      return (
+        <DigestNotice title="You’re clear." visual={{ state: 'loaded_clear', inventory: 'connected' }}>
+          Nothing needs you right now. Tavren will surface the moment something does.
+        </DigestNotice>
+      );
+    case 'ready': {
+      const { brief, account, failure } = state;
+      const note = noteOn(state, accountId);
+      return (
+        <>
+          {note && (
+            <div className="brief-stale" role="status" data-stale={failure}>
+              <TavrenIcon name={failure ? 'status-warning' : 'status-info'} />
+              <p>{note}</p>
+              {failure && waysOn(failure, 'small')}
+            </div>
+          )}
+          <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
+        </>
+      );
+    }
+  }
+}
+
+const nameOf = (accountId: AccountId) => knownAccount(accountId)?.displayName ?? 'another mailbox';
+
+/** Where it isn’t what one would take it for. */
+function noteOn({ account, atMs, failure }: ShownBrief, accountId: AccountId): string | undefined {
+  const isOther = account.accountId !== accountId;
+  const time = formatClock(clockAt(atMs, ''));
+  if (isOther && !failure) return `This is the brief of ${nameOf(account.accountId)}. The next one is on its way.`;
+  if (isOther) {
+    return `This is the brief of ${nameOf(account.accountId)}, of ${time}. Tavren could not make one for ${nameOf(accountId)} (${failure}).`;
+  }
+  return failure && `This is your brief of ${time}. Tavren could not bring it up to date (${failure}).`;
+}

@@ -1,0 +1,147 @@
+/** The Digest: what the assistant thinks needs the user today, how far it may go, and the day's events beside that. */
+import { useState } from 'react';
+import type { DialStop } from '../../connector/autonomyGate.ts';
+import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
+import type { Entitlement } from '../../connector/session.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
+import { accountSetup } from '../accountsHub/OpenAccountSetup.tsx';
+import { AIDrawer } from '../assistant/AIDrawer.tsx';
+import { AiGatedState } from '../assistant/AiGatedState.tsx';
+import { Button } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
+import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
+import { useClock } from '../useClock.ts';
+import { AutonomyDialSurface } from './AutonomyDialSurface.tsx';
+import { Brief, type BriefProps } from './Brief.tsx';
+import { BriefOutline } from './BriefOutline.tsx';
+import { DigestNotice } from './DigestNotice.tsx';
+import { buildCockpitGreeting, type ShellIdentity } from './greeting.ts';
+import { type OpenEvent, TodayAgenda } from './TodayAgenda.tsx';
+import { useAutonomy } from './useAutonomy.ts';
+import './digest.css';
+
+export { autonomyAllowsCommit, evaluateAutonomyGate } from '../../connector/autonomyGate.ts';
+
+export interface CockpitViewProps {
+  /** Without it no assistant is connected, and nothing is asked. */
+  connector?: TavrenConnector | undefined;
+  accountId?: AccountId | undefined;
+  identity?: ShellIdentity | undefined;
+  grantedEntitlements?: readonly Entitlement[];
+  initialAutonomy: DialStop;
+  /** Absent while nobody knows. */
+  knownAccountCount?: number | undefined;
+  /** Nobody knows yet whether there is an assistant. */
+  isAwaitingAssistant?: boolean;
+  onPreviewDraft(item: BriefItem): void;
+  onSignInToTavren(): void;
+  onOpenEvent?: OpenEvent;
+  /** Without it the sources of a summary are only quoted. */
+  onOpenMessage?(message: { accountId: AccountId; threadId: string; messageId: string }): void;
+}
+
+export function CockpitView(props: CockpitViewProps) {
+  const { connector, onOpenMessage } = props;
+  const [caughtUp, setCaughtUp] = useState<{ item: BriefItem; accountId: AccountId } | null>(null);
+  const [edge, setEdge] = useState<HTMLElement | null>(null);
+  const threadId = caughtUp?.item.threadId;
+  return (
+    <div className="digest">
+      <div ref={moveFocus} className="brief" tabIndex={-1}>
+        <DigestOfNow {...props} edge={edge} onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })} />
+      </div>
+      <aside>
+        <div ref={setEdge} />
+        <TodayAgenda onOpenEvent={props.onOpenEvent} />
+      </aside>
+      {connector && caughtUp && threadId && (
+        <AIDrawer
+          connector={connector}
+          threadId={threadId}
+          title={caughtUp.item.title}
+          onClose={() => setCaughtUp(null)}
+          onOpenSource={
+            onOpenMessage && (({ messageId }) => onOpenMessage({ accountId: caughtUp.accountId, threadId, messageId }))
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+type DigestOfNowProps = CockpitViewProps & Pick<BriefProps, 'edge' | 'onCatchMeUp'>;
+
+function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...props }: DigestOfNowProps) {
+  const { identity, initialAutonomy, knownAccountCount, onSignInToTavren } = props;
+  const autonomy = useAutonomy(initialAutonomy);
+  const { signedIn, probed, probeFailed } = useTavrenSession();
+  const { greeting, dateLine } = buildCockpitGreeting(identity, new Date(useClock()));
+  const head = (
+    <div className="digest-head">
+      <div>
+        <h3>{greeting}</h3>
+        <p>{dateLine}</p>
+      </div>
+      <AutonomyDialSurface value={autonomy.stop} onChange={autonomy.choose} />
+      {autonomy.failure && (
+        <p className="action-fault" role="alert">
+          {autonomy.failure}
+        </p>
+      )}
+    </div>
+  );
+
+  if (isAwaitingAssistant || (!connector && !probed && !probeFailed)) {
+    return (
+      <>
+        {head}
+        <BriefOutline />
+      </>
+    );
+  }
+  if (!connector) {
+    if (probeFailed) {
+      return (
+        <DigestNotice
+          title="Couldn’t check your Tavren session"
+          visual={{ state: 'cloud_unreachable' }}
+          actions={<Button onClick={() => void tavrenSession.reprobe()}>Try again</Button>}
+        >
+          Whether you are signed in isn’t known at the moment. Your mail is not affected.
+        </DigestNotice>
+      );
+    }
+    if (signedIn) {
+      return (
+        <DigestNotice title="Your daily brief is coming soon" visual={{ state: 'digest_pending' }}>
+          You are signed in to Tavren. Your brief appears here as soon as Tavren can write one.
+        </DigestNotice>
+      );
+    }
+    const signIn = (
+      <Button look="primary" onClick={onSignInToTavren}>
+        Sign in to Tavren
+      </Button>
+    );
+    return <AiGatedState surface="digest" action={signIn} />;
+  }
+  if (!accountId) {
+    const inventory = knownAccountCount === 0 ? 'zero' : 'unknown';
+    return (
+      <DigestNotice
+        title="Connect an account to see your brief."
+        visual={{ state: 'no_accounts', inventory }}
+        actions={<EmptyMailboxCta look="primary" onAddMailbox={accountSetup.add} />}
+      >
+        Tavren builds your daily brief from a real mailbox. Add a mail account and it will show up here.
+      </DigestNotice>
+    );
+  }
+  return (
+    <>
+      {head}
+      <Brief {...props} {...{ connector, accountId }} autonomy={autonomy.stop} />
+    </>
+  );
+}

@@ -1,0 +1,59 @@
+/** The Digest with what this window knows: its mailboxes, the assistant, and where things are opened. */
+import { useState } from 'react';
+import type { BriefItem } from '../../connector/connector.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { useAccounts } from '../accountsHub/accountsHub.ts';
+import { useAssistant } from '../assistant/aiConnector.ts';
+import { senderNameOf } from '../composer/letterSender.ts';
+import { CockpitView } from '../digest/CockpitView.tsx';
+import type { ShellIdentity } from '../digest/greeting.ts';
+import { IntentPreview, type StagedDraftLoader } from '../digest/IntentPreview.tsx';
+import { useSettings } from '../settingsStore.ts';
+import { openSignIn } from './openSignIn.ts';
+import type { ViewHost } from './views.tsx';
+
+/** Who writes the letters of a mailbox. */
+function shellIdentityOf(account: AccountSummary | undefined): ShellIdentity {
+  if (!account) return { email: 'Not connected' };
+  const { address } = account.sendAsIdentities.find(({ isDefault }) => isDefault) ?? { address: account.email };
+  return { email: senderNameOf(account, address) ?? address };
+}
+
+const loadStagedAiDraft: StagedDraftLoader = async () => ({
+  ok: false,
+  reason: 'Tavren Mail has no way yet to read a draft that the assistant has staged.',
+});
+
+export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
+  const { accounts, activeAccountId, accountsLoadState } = useAccounts();
+  const { connector, entitlements, isKnown } = useAssistant();
+  const { settings } = useSettings();
+  const [previewed, setPreviewed] = useState<BriefItem | null>(null);
+  const account = accounts.find(({ accountId }) => accountId === activeAccountId);
+  return (
+    <>
+      <CockpitView
+        connector={connector}
+        accountId={account?.accountId}
+        identity={shellIdentityOf(account)}
+        grantedEntitlements={entitlements}
+        initialAutonomy={settings.autonomyDefault}
+        knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
+        isAwaitingAssistant={!isKnown}
+        onPreviewDraft={setPreviewed}
+        onSignInToTavren={openSignIn}
+        onOpenEvent={openEvent}
+        onOpenMessage={openConversation}
+      />
+      {previewed && (
+        <IntentPreview
+          operationId={previewed.id}
+          draftId={previewed.stagedDraftId ?? null}
+          humanSummary={previewed.title}
+          loadStagedDraft={loadStagedAiDraft}
+          onClose={() => setPreviewed(null)}
+        />
+      )}
+    </>
+  );
+}
