@@ -195,8 +195,6 @@ import type {
  */
 export const UNANSWERED = {
   app: {
-    keepConversation: 'tavren:chat:keep-conversation',
-    keptConversation: 'tavren:chat:kept-conversation',
     domainSendStatus: 'tavren:settings:domain-send:status',
     domainSendSetKey: 'tavren:settings:domain-send:set-key',
     domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
@@ -294,6 +292,8 @@ export const IPC = {
   getConnectorConfig: 'tavren:live:get-connector-config',
   connectorFetch: 'tavren:live:connector-fetch',
   documentOpened: 'tavren:live:document-opened',
+  keepConversation: 'tavren:chat:keep-conversation',
+  keptConversation: 'tavren:chat:kept-conversation',
   confirmConnectedAction: 'tavren:live:confirm-connected-action',
   commitConnectedAction: 'tavren:live:commit-connected-action',
   confirmIntent: 'tavren:confirm-intent',
@@ -495,8 +495,8 @@ interface AssistantCalls {
   [IPC.commitConnectedAction]: Call<[request: CommitConnectedActionRequest], CommitConnectedActionResult>;
   [IPC.documentOpened]: Call<[document: DocumentOpenedPayload], void>;
   /** Null forgets it. */
-  [UNANSWERED.app.keepConversation]: Call<[conversation: KeptConversation | null], { ok: boolean }>;
-  [UNANSWERED.app.keptConversation]: Call<[], KeptConversationResult>;
+  [IPC.keepConversation]: Call<[conversation: KeptConversation | null], { ok: boolean }>;
+  [IPC.keptConversation]: Call<[], KeptConversationResult>;
   [CLAUDE_IPC.claudeSetToken]: Call<[request: ClaudeSetTokenRequest], ClaudeSetTokenResult>;
   [CLAUDE_IPC.claudeClearToken]: Call<[], ClaudeAccountStatus>;
   [CLAUDE_IPC.claudeGetStatus]: Call<[], ClaudeAccountStatus>;

@@ -87,7 +87,7 @@ test('the main process carries the questions, without the token, and only its wo
   answer = { ok: false, reason: 'no_jwt' };
   assert.deepEqual(await connector.actionPreview({ spec }), { ok: false, error: { kind: 'unauthorized' } });
   answer = { ok: false, reason: 'network:sign-in' };
-  const error = { kind: 'upstream', message: 'network:sign-in' };
+  const error = { kind: 'upstream', message: 'Tavren can’t be reached right now.' };
   assert.deepEqual(await connector.actionPreview({ spec }), { ok: false, error });
   assert.deepEqual(asked[0], ['action/preview', JSON.stringify({ spec })]);
   const elsewhere = fetch('https://cloud/other', { method: 'POST', headers: {}, body: '' });

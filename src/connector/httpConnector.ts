@@ -62,9 +62,17 @@ export class HttpTavrenConnector implements TavrenConnector {
       const refused = refusalOf(response.status, needed);
       return refused ? failed(refused) : unwrapEnvelope<Value>(await response.json());
     } catch (error) {
-      return failed(upstream(error instanceof Error && error.message ? error.message : undefined));
+      return failed(upstream(wordsFor(error)));
     }
   }
+}
+
+/** Somebody reads this. What the main process answers in place of the cloud is a code, and a parser's complaint none of theirs. */
+function wordsFor(error: unknown): string | undefined {
+  const { message } = error instanceof Error ? error : { message: '' };
+  if (message.startsWith('network:')) return 'Tavren can’t be reached right now.';
+  if (message === 'bad_response' || error instanceof SyntaxError) return 'Tavren’s answer could not be read.';
+  return message || undefined;
 }
 
 function refusalOf(status: number, missing: Entitlement): ConnectorError | undefined {

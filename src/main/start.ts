@@ -16,6 +16,7 @@ import { AgentTokenStore } from './agents/agentTokenStore.ts';
 import { createAssistantRecord } from './agents/assistantRecord.ts';
 import { registerAgentAccessChannels } from './agents/channels.ts';
 import { registerAssistantChannels } from './assistant/channels.ts';
+import { createKeptConversation } from './assistant/keptConversation.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
 import { findClientPackageJson, readAppVersion, readBuildSha } from './build/buildConfig.ts';
 import { createCloudSignIn } from './auth/cloudSignIn.ts';
@@ -307,7 +308,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     fetch: tavrenFetch,
     beforeLogout(jwt) {
       // Whose session had ended before only wants to sign in anew.
-      if (!cloud.isSignedOut()) cloudAccounts.signOut();
+      if (!cloud.isSignedOut()) {
+        cloudAccounts.signOut();
+        conversation.sessionEnded(true);
+      }
       return pushRelay.signOut(jwt);
     },
     isMissed: () => cloudAccounts.source.known().length > 0,
@@ -315,6 +319,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       chat: { execute: (request) => mailTools.chat.execute(request) },
       runner: { execute: (request) => mailTools.assistant.execute(request) },
     },
+  });
+  const conversation = createKeptConversation({
+    userData: desktop.paths.userData,
+    seal: engine.storeKey.sealFor('assistant chat'),
+    signIn: cloud,
   });
   const calendars = createCalendars({
     desktop,
@@ -592,6 +601,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     pendingSends,
     outbox,
     drafts,
+    forgetConversation: conversation.forget,
     clearPictures: pictures.clear,
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
     forgetSyncTimes() {
@@ -825,6 +835,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerSignInIpc(): void {
       cloud.registerChannels(channels);
       registerAssistantChannels(channels, { cloud, questions: sending.questions, showBox });
+      conversation.registerChannels(channels);
+      cloud.runtime.onJwtChange(() => {
+        if (cloud.isSignedOut()) conversation.sessionEnded(false);
+      });
       registerClaudeChannels(channels, desktop, process.env);
     },
     startAgentAccess(): void {

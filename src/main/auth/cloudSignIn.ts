@@ -18,6 +18,7 @@ import { createTavrenAuthService } from './passwordSignIn.ts';
 import { createPlatformApiClient } from './platformApiClient.ts';
 import { RememberedCredentialStore } from './rememberedCredentials.ts';
 import { createSignInRuntime } from './signInRuntime.ts';
+import { subjectOf } from './sessionFromJwt.ts';
 import { createSurfaceSessionClient } from './surfaceSession.ts';
 import { type LocalToolExecutor, TavrenChatClient } from './tavrenChat.ts';
 import { passwordSessionIn, TavrenSessionStore } from './tokenSessionStore.ts';
@@ -154,6 +155,8 @@ export function createCloudSignIn({
     runtime,
     /** For good. An outage is none. */
     isSignedOut,
+    /** Who is signed in, also in an outage; null when the token does not tell. */
+    person: (): string | null => subjectOf(store.accessToken() ?? ''),
     findSession,
     registerChannels(channels: Channels): void {
       registerAuthIpc(

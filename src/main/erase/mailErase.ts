@@ -35,6 +35,8 @@ export interface MailErasePorts {
   pendingSends: Pick<PendingSends, 'clear' | 'isAnyFiring'>;
   outbox: Pick<Outbox, 'clear' | 'list'>;
   drafts: Pick<Drafts, 'callRoll' | 'clear'> & { kept: Pick<Drafts['kept'], 'list'> };
+  /** With the assistant, who quotes mail. */
+  forgetConversation(): void;
   /** The senders' pictures. Answers whether all of them are gone. */
   clearPictures(): Promise<boolean>;
   clearCrashReports(): unknown;
@@ -150,6 +152,7 @@ export function createMailErase(ports: MailErasePorts) {
       await drafts.clear(storeKey.load().ok ? await drafts.callRoll() : []);
       pendingSends.clear();
     });
+    await attempt('chat with the assistant', ports.forgetConversation);
     await attempt('pictures of senders', async () => {
       if (!(await ports.clearPictures())) throw new Error('some of them could not be deleted');
     });

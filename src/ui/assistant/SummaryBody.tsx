@@ -1,5 +1,4 @@
 /** A summary, or why there is none. What a model wrote is text. */
-import { Spinner } from '../design/Spinner.tsx';
 import { describeError, type Summary } from './threadSummary.ts';
 
 export function SummaryBody({ summary }: { summary: Summary }) {
@@ -7,7 +6,7 @@ export function SummaryBody({ summary }: { summary: Summary }) {
     case 'loading':
       return (
         <p className="summary-state" role="status">
-          <Spinner size={14} /> Summarising…
+          Summarising…
         </p>
       );
     case 'ready':

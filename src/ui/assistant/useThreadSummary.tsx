@@ -42,7 +42,9 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
     const isStillHere = beginHere();
     setState((before) => ({ ...before, ...beginSummarise(before) }));
     const answer = await summarise(connector, threadId);
-    if (isStillHere()) setState((before) => ({ ...before, summary: answer }));
+    if (!isStillHere()) return;
+    holdHeight(panelRef.current);
+    setState((before) => ({ ...before, summary: answer }));
   }
   const show = (isShown: boolean) => setState((before) => ({ ...before, isOpen: isShown }));
   const press = () => {
@@ -84,10 +86,11 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
               <ConfidenceDots level={summary.answer.confidence} />
             </>
           )}
-          {connector && summary && summary.kind !== 'loading' && (
+          {connector && summary && (
             <IconButton
               icon="refresh"
               size="small"
+              isBusy={summary.kind === 'loading'}
               label={`Re-summarise thread: ${title}`}
               onClick={() => void ask()}
             />
@@ -106,6 +109,14 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
       </section>
     ),
   };
+}
+
+/** For as long as the pointer is on the mail below, that stays where it is: a click must meet what it was meant for. */
+function holdHeight(panel: HTMLElement | null): void {
+  const below = panel?.nextElementSibling;
+  if (!below?.matches(':hover')) return;
+  panel!.style.height = `${panel!.offsetHeight}px`;
+  below.addEventListener('pointerleave', () => panel!.style.removeProperty('height'), { once: true });
 }
 
 export function ThreadSummaryPanel(props: ThreadSummaryPanelProps) {

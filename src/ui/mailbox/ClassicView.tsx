@@ -129,9 +129,9 @@ export function ClassicView(props: ClassicViewProps) {
   const ownerId = selection?.accountId;
   const prefs = useListPrefs(ownerId ? [ownerId] : accountIds, folderKeyOfScope(selection));
   const now = useMinuteClock(true) ?? 0;
-  const nav = useNavigationPane();
-  const navId = useId();
   const gridRef = useRef<HTMLDivElement>(null);
+  const nav = useNavigationPane(gridRef);
+  const navId = useId();
   const searchRef = useRef<HTMLInputElement>(null);
   const listColumn = useResizableColumns(gridRef);
   const navColumn = useResizableColumns(gridRef, NAV_COLUMN);

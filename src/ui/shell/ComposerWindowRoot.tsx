@@ -10,6 +10,7 @@ import { Composer } from '../composer/Composer.tsx';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { useLetterDesk } from '../composer/useLetterDesk.ts';
+import { OpenTavrenAccount } from '../tavrenSession/OpenTavrenAccount.tsx';
 
 export interface ComposerWindowRootProps {
   draftId: string;
@@ -58,6 +59,7 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
           </div>
         )
       )}
+      <OpenTavrenAccount />
     </main>
   );
 }

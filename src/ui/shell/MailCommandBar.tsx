@@ -5,6 +5,7 @@ import { disconnectedConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAssistant } from '../assistant/aiConnector.ts';
+import { railPlace } from '../assistantRail/railPlace.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
 import type { CommandHost } from '../commandBar/commands.ts';
@@ -64,8 +65,9 @@ export function MailCommandBar({ go }: { go: Navigation }) {
     [],
   );
   const ctx: CommandHost = {
-    views: ['classic', ...VIEW_NAMES.flatMap((view) => VIEWS[view].command ?? [])],
+    views: ['classic', 'conversation', ...VIEW_NAMES.flatMap((view) => VIEWS[view].command ?? [])],
     setView(command) {
+      if (command === 'conversation') return railPlace.open();
       const view = VIEW_NAMES.find((name) => VIEWS[name].command === command);
       if (view) go.toView(view);
       else go.toMail();
@@ -76,7 +78,7 @@ export function MailCommandBar({ go }: { go: Navigation }) {
     openSettings: () => settingsPlace.open(),
     openOutbox: outboxPlace.open,
     changeThread,
-    // Nobody is there to bring forward: the bar itself shows that the assistant isn’t connected.
+    // The bar itself shows the answer, and an open rail would have each letter scanned.
     askTavren: () => {},
   };
   return (

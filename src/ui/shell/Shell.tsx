@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react
 import { flushSync } from 'react-dom';
 import { accountsHub, selectAddedAccount, useAccounts } from '../accountsHub/accountsHub.ts';
 import { accountSetup, OpenAccountSetup } from '../accountsHub/OpenAccountSetup.tsx';
+import { railPlace } from '../assistantRail/railPlace.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { useCommandBarHotkey, useCommandBarState } from '../commandBar/commandBarStore.ts';
 import { useShellKeys, VIEW_KEYS } from '../commandBar/shellKeys.ts';
@@ -22,10 +23,10 @@ import { mountOneReplayer } from '../outbox/replayer.ts';
 import { SendWarningsBanner } from '../sendWarnings/SendWarningsBanner.tsx';
 import { OpenSettings } from '../settings/OpenSettings.tsx';
 import { settingsPlace } from '../settings/settingsPlace.ts';
-import { OpenTavrenAccount } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { DeskOverMail, useLettersOverMail } from './letters.tsx';
 import { MailPlace } from './MailPlace.tsx';
 import { catchFocus, useNavigation, useOpenView, type Navigation } from './navigation.ts';
+import { OpenRail } from './OpenRail.tsx';
 import { useStoredView } from './storedView.ts';
 import { SurfacePeek } from './SurfacePeek.tsx';
 import { UiStatePosts } from './UiStatePosts.tsx';
@@ -56,6 +57,8 @@ export function Shell({ platform }: { platform: string }) {
   useShellKeys({
     ...Object.fromEntries(VIEW_NAMES.map((view) => [VIEWS[view].key, () => go.toViewByKey(view)])),
     [VIEW_KEYS.classic]: go.toMailByKey,
+    [VIEW_KEYS.conversation]: railPlace.toggle,
+    3: railPlace.toggle,
     ',': () => settingsPlace.open(),
   });
 
@@ -81,14 +84,17 @@ export function Shell({ platform }: { platform: string }) {
         <SendWarningsBanner />
         <PendingSendRecoveryBanner />
       </ErrorBoundary>
-      <main className="tavren-main">
-        <ErrorBoundary label="Mailbox">
-          <UnderView go={go}>
-            <MailPlace go={go} letters={letters} firstRun={firstRun} />
-          </UnderView>
-        </ErrorBoundary>
-        <OpenView platform={platform} go={go} />
-      </main>
+      <div className="tavren-places">
+        <main className="tavren-main">
+          <ErrorBoundary label="Mailbox">
+            <UnderView go={go}>
+              <MailPlace go={go} letters={letters} firstRun={firstRun} />
+            </UnderView>
+          </ErrorBoundary>
+          <OpenView platform={platform} go={go} />
+        </main>
+        <OpenRail />
+      </div>
       <ErrorBoundary label="The command bar">
         <OpenCommandBar go={go} />
       </ErrorBoundary>
@@ -97,7 +103,6 @@ export function Shell({ platform }: { platform: string }) {
       <OpenKeyboardShortcuts canCompose={accounts.length > 0} />
       <SessionWatch />
       <FollowAssistant />
-      <OpenTavrenAccount />
       {firstRun === 'running' && (
         <ErrorBoundary label="The first steps">
           <OnboardingWizard
@@ -153,7 +158,7 @@ function OpenKeyboardShortcuts({ canCompose }: { canCompose: boolean }) {
       <KeyboardShortcuts
         onClose={() => shortcutsSheet.set(false)}
         canCompose={canCompose}
-        views={VIEW_NAMES.map((view) => VIEWS[view])}
+        views={[...VIEW_NAMES.map((view) => VIEWS[view]), { label: 'Assistant', key: 'J' }]}
       />
     </ErrorBoundary>
   );

@@ -3,6 +3,8 @@ import { useSyncExternalStore } from 'react';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { accountSetup } from '../accountsHub/OpenAccountSetup.tsx';
+import { useAssistant } from '../assistant/aiConnector.ts';
+import { railPlace } from '../assistantRail/railPlace.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
 import { chooseList } from '../mailbox/ListPane.tsx';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
@@ -29,6 +31,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
       actions={{
         onAddMail: accountSetup.add,
         onOpenAccounts: go.toAccounts,
+        onOpenAiSettings: () => settingsPlace.open('ai-claude'),
         onSignInToTavren: openSignIn,
       }}
     >
@@ -36,7 +39,8 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
         platform={platform}
         layer={openView ?? 'none'}
         onToggleLayer={(view) => (view === openView ? go.peek.close() : go.toView(view))}
-        assistantOpen={false}
+        assistantOpen={useSyncExternalStore(railPlace.subscribe, railPlace.isOpen)}
+        onToggleAssistant={railPlace.toggle}
         unread={useSyncExternalStore(unreadMail.subscribe, unreadMail.snapshot)}
         accounts={accounts}
         activeAccountId={activeAccountId}
@@ -67,6 +71,7 @@ function useConnectionStatus(): ConnectionStatus {
   // `SessionWatch` asks for it, once the window is painted.
   const session = useSyncExternalStore(tavrenSession.subscribe, tavrenSession.snapshot);
   const { signedIn, isUsable, sessionLapse, probed, probeFailed } = session;
+  const { connector, hasCloud } = useAssistant();
   return deriveConnectionStatus({
     accounts,
     statuses: accountStatuses,
@@ -75,8 +80,8 @@ function useConnectionStatus(): ConnectionStatus {
     tavrenSignedIn: signedIn || sessionLapse !== null,
     platformSessionUsable: isUsable,
     isTavrenRetrying: signedIn && sessionLapse !== null,
-    localClaudeAvailable: false,
-    tavrenAiAvailable: false,
+    localClaudeAvailable: connector !== undefined && !hasCloud,
+    tavrenAiAvailable: hasCloud,
     now: useClock(),
   });
 }

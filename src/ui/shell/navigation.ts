@@ -114,7 +114,7 @@ export function useOpenView({ peek, canOpen }: Pick<Navigation, 'peek' | 'canOpe
 
 function focusPage(): void {
   const page = document.querySelector('.tavren-main');
-  for (const start of ['h1', '[role="listbox"]', 'button']) {
+  for (const start of ['.tavren-peek', 'h1', '[role="listbox"]', 'button']) {
     const found = page?.querySelector<HTMLElement>(start);
     if (found) return moveFocus(found);
   }

@@ -1,6 +1,6 @@
-/** The dialog that signs in to Tavren, for whoever on the page asks for it. */
-import { useSyncExternalStore } from 'react';
-import { createStore } from '../createStore.ts';
+/** Leads whoever on the page asks for it to where one signs in to Tavren: beside the mail, or over a letter that is alone. */
+import { useEffect, useState } from 'react';
+import { createBus } from '../createBus.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { claimFocus } from '../focus.ts';
 import { later } from '../later.tsx';
@@ -8,21 +8,24 @@ import { tavrenSession } from './tavrenSession.ts';
 
 const TavrenAccountDialog = later(async () => (await import('./TavrenAccount.tsx')).TavrenAccountDialog);
 
-const isOpen = createStore(false);
+const wanted = createBus<void>();
+export const onSignInWanted = wanted.subscribe;
 
 export async function signInToTavren(): Promise<void> {
   const { fulfil } = claimFocus();
   const { signedIn, sessionLapse } = tavrenSession.snapshot();
   // What is left of a sign-in that has ended would keep the form away.
   if (!signedIn && sessionLapse) await tavrenSession.logout(false);
-  fulfil(() => isOpen.set(true));
+  fulfil(wanted.publish);
 }
 
 export function OpenTavrenAccount() {
-  if (!useSyncExternalStore(isOpen.subscribe, isOpen.snapshot)) return null;
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => onSignInWanted(() => setOpen(true)), []);
+  if (!isOpen) return null;
   return (
     <ErrorBoundary label="Your Tavren account">
-      <TavrenAccountDialog onClose={() => isOpen.set(false)} />
+      <TavrenAccountDialog onClose={() => setOpen(false)} />
     </ErrorBoundary>
   );
 }

@@ -3,13 +3,13 @@ import { useEffect, useRef, useState } from 'react';
 import { shownFailure } from '../shownFailure.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
-import { Checkbox } from '../design/Choice.tsx';
 import { Dialog } from '../design/Dialog.tsx';
 import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
-import { leaveFocus, moveFocus } from '../focus.ts';
+import { leaveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { RememberRefusal } from './RememberMeField.tsx';
 import { SignInForm, type SignInFormProps } from './SignInForm.tsx';
+import { useSignOut } from './SignOut.tsx';
 import { isBeingRetried, tavrenSession, useTavrenSession, type TavrenSession } from './tavrenSession.ts';
 
 interface TavrenAccountProps extends Partial<Pick<SignInFormProps, 'suggested'>> {
@@ -63,24 +63,11 @@ function ForgetPassword({ session }: { session: TavrenSession }) {
 }
 
 function SignedIn({ session }: { session: TavrenSession }) {
-  const { email, remember, rememberError, sessionLapse } = useTavrenSession(session);
-  const [isAsking, setAsking] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const { email, rememberError, sessionLapse } = useTavrenSession(session);
+  const signOut = useSignOut(session);
   const statusRef = useRef<HTMLParagraphElement>(null);
   // The form that signed in is gone, and the keyboard would be nowhere.
   useEffect(() => leaveFocus(null, statusRef.current), []);
-
-  const signOut = async (forget: boolean) => {
-    setBusy(true);
-    setFailure(null);
-    try {
-      await session.logout(forget);
-    } catch (error) {
-      setFailure(`Couldn’t sign out: ${shownFailure(error, 'please try again')}`);
-    }
-    setBusy(false);
-  };
 
   return (
     <div className="tavren-account">
@@ -100,46 +87,15 @@ function SignedIn({ session }: { session: TavrenSession }) {
         <p className="tavren-step-note">Tavren can’t be reached at the moment. You stay signed in.</p>
       )}
       <RememberRefusal error={rememberError} />
-      {failure && <Banner tone="danger">{failure}</Banner>}
-      {isAsking ? (
-        <SignOutOffer isBusy={isBusy} onSignOut={(forget) => void signOut(forget)} onCancel={() => setAsking(false)} />
-      ) : (
+      {signOut.notice}
+      {!signOut.isAsking && (
         <div className="tavren-account-actions">
           <ForgetPassword session={session} />
-          <Button isBusy={isBusy} onClick={() => (remember.remembered ? setAsking(true) : void signOut(false))}>
+          <Button isBusy={signOut.isBusy} onClick={signOut.begin}>
             Sign out
           </Button>
         </div>
       )}
-    </div>
-  );
-}
-
-interface SignOutOfferProps {
-  isBusy: boolean;
-  onSignOut(forget: boolean): void;
-  onCancel(): void;
-}
-
-/** Whoever signs out mostly wants nothing to stay behind. */
-function SignOutOffer({ isBusy, onSignOut, onCancel }: SignOutOfferProps) {
-  const [forgets, setForgets] = useState(true);
-  const offerRef = useRef<HTMLDivElement>(null);
-  useEffect(() => moveFocus(offerRef.current?.querySelector('input')), []);
-  return (
-    <div ref={offerRef} className="tavren-sign-out" role="group" aria-label="Sign out of Tavren">
-      <Checkbox
-        label="Also forget my saved password"
-        isChecked={forgets}
-        onChange={setForgets}
-        hint={forgets ? undefined : 'Tavren will use it to sign you back in automatically.'}
-      />
-      <div className="tavren-account-actions">
-        <Button onClick={onCancel}>Cancel</Button>
-        <Button look="primary" isBusy={isBusy} onClick={() => onSignOut(forgets)}>
-          Sign out
-        </Button>
-      </div>
     </div>
   );
 }

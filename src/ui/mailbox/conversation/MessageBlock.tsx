@@ -1,6 +1,8 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
-import { memo, useEffect, useRef, useState } from 'react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { textOfMarkup } from '../../../data/render/markup.ts';
 import { localTimeFormat } from '../../../shared/localTime.ts';
+import { useSafeLetter } from '../../assistant/safeLetters.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Tag } from '../../design/Tag.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
@@ -43,6 +45,8 @@ export interface MessageBlockProps {
 interface MessageChoices extends BodyChoices {
   showsDetails: boolean;
   isPlain: boolean;
+  /** Also with what it told the assistant to do. */
+  isAsReceived: boolean;
 }
 
 const FIRST_CHOICES: MessageChoices = {
@@ -51,6 +55,7 @@ const FIRST_CHOICES: MessageChoices = {
   showsTrimmed: false,
   showsDetails: false,
   isPlain: false,
+  isAsReceived: false,
 };
 
 export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps) {
@@ -129,7 +134,13 @@ function OpenMessage(props: OpenMessageProps) {
   const bodyRef = useRef<HTMLDivElement>(null);
   const isDrawn = useNearView(bodyRef, props.mayWait, props.isSearched);
   const whole = preparation.body(message, threadSubject);
-  const body = isPlain ? preparation.plainText(message, threadSubject) : whole;
+  const safeLetter = useLetterWithoutOrders(message);
+  const isSafe = safeLetter !== undefined && !choices.isAsReceived;
+  const body = isSafe
+    ? preparation.body(safeLetter, threadSubject)
+    : isPlain
+      ? preparation.plainText(message, threadSubject)
+      : whole;
 
   const { onRenderedHtml } = services;
   const shownHtml =
@@ -140,7 +151,7 @@ function OpenMessage(props: OpenMessageProps) {
 
   const isClean = whole.kind === 'text' || (whole.kind === 'html' && whole.blockedRemoteCount === 0);
   const canShowOriginal = body.kind === 'html' && theme === 'dark' && showsDesign(body, choices);
-  const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim());
+  const canShowPlain = whole.kind === 'html' && Boolean(message.bodyText?.trim()) && !isSafe;
   const { onEditDraft, onUnsubscribe } = services;
   return (
     <>
@@ -170,6 +181,11 @@ function OpenMessage(props: OpenMessageProps) {
             Details
           </TextButton>
           <span className="msg-head-end">
+            {safeLetter && (
+              <TextButton onClick={() => onChoose({ isAsReceived: isSafe })}>
+                {isSafe ? 'Show as received' : 'Hide its instructions'}
+              </TextButton>
+            )}
             {message.isDraft && onEditDraft && (
               <TextButton onClick={() => onEditDraft(message)}>{EDIT_DRAFT.text}</TextButton>
             )}
@@ -233,7 +249,7 @@ function OpenMessage(props: OpenMessageProps) {
               message={message}
               body={body}
               theme={theme}
-              services={services}
+              services={isSafe ? { ...services, unavailableReasons: NO_REMOTE_IMAGES } : services}
               choices={choices}
               onChoose={onChoose}
               onLinkStatus={onLinkStatus}
@@ -243,6 +259,20 @@ function OpenMessage(props: OpenMessageProps) {
       </div>
     </>
   );
+}
+
+const NO_REMOTE_IMAGES = { remoteImages: 'They stay away from a message that gave Tavren instructions.' };
+
+/** The shield took them out. What it gave back is a letter of its own, and cleaned like one. */
+function useLetterWithoutOrders(message: ReaderMessageVM): ReaderMessageVM | undefined {
+  const safeHtml = useSafeLetter(message.messageId);
+  return useMemo(() => {
+    if (safeHtml === undefined) return undefined;
+    const body = message.bodyHtml?.trim()
+      ? { bodyHtml: safeHtml, bodyText: '' }
+      : { bodyHtml: null, bodyText: textOfMarkup(safeHtml) };
+    return { ...message, ...body, bodyRev: -1 };
+  }, [message, safeHtml]);
 }
 
 function Details({

@@ -1,5 +1,6 @@
 /** Whether the mailboxes are shown beside the list: as the user left it in a wide window, over the list in a narrow one. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useState, type RefObject } from 'react';
+import { flushSync } from 'react-dom';
 import { isKeyForMail, isWithinMail } from '../triage/mailActions.ts';
 import { pageStorage, readText, writeText } from '../../storedList.ts';
 
@@ -7,7 +8,7 @@ export const NAV_COLLAPSED_STORAGE_KEY = 'tavren.classic.navCollapsed';
 /** With the pointer, the keyboard or an open menu. */
 const IN_USE = '.mail-nav:is(:hover, :focus-within, :has([aria-haspopup][aria-expanded="true"]))';
 /** Below it there is no room for three panes. */
-export const NARROW_WINDOW = '(max-width: 1099px)';
+const THREE_PANES_PX = 1100;
 
 export interface NavigationPane {
   isNarrow: boolean;
@@ -17,20 +18,30 @@ export interface NavigationPane {
   closeOverlay(): void;
 }
 
-function followWidth(listener: () => void): () => void {
-  const query = window.matchMedia(NARROW_WINDOW);
-  query.addEventListener('change', listener);
-  return () => query.removeEventListener('change', listener);
-}
-const isWindowNarrow = () => window.matchMedia(NARROW_WINDOW).matches;
-
-export function useNavigationPane(): NavigationPane {
+/** `place` holds the panes. What stands beside it, as the assistant does, takes room from them. */
+export function useNavigationPane(place: RefObject<HTMLElement | null>): NavigationPane {
   const [isCollapsed, setCollapsed] = useState(() => readText(NAV_COLLAPSED_STORAGE_KEY, pageStorage()) === '1');
   const [isOverlaid, setOverlaid] = useState(false);
-  // A window that shrinks by itself takes nothing away that somebody is about to click.
-  useEffect(() => followWidth(() => setOverlaid(isWindowNarrow() && document.querySelector(IN_USE) !== null)), []);
-  // It hears of a change after that: by then the folders may be hidden, and nobody uses them any more.
-  const isNarrow = useSyncExternalStore(followWidth, isWindowNarrow);
+  // Nothing is laid out yet, and mostly the mail has the whole window.
+  const [isNarrow, setNarrow] = useState(() => window.innerWidth < THREE_PANES_PX);
+  useLayoutEffect(() => {
+    if (!place.current || typeof ResizeObserver === 'undefined') return undefined;
+    let wasNarrow: boolean | undefined;
+    const observer = new ResizeObserver(([entry]) => {
+      const isNarrowNow = entry!.contentRect.width < THREE_PANES_PX;
+      if (isNarrowNow === wasNarrow) return;
+      const isChange = wasNarrow !== undefined;
+      wasNarrow = isNarrowNow;
+      // Before the next picture, which would else show panes without room.
+      flushSync(() => {
+        // Room that goes by itself takes nothing away that somebody is about to click.
+        if (isChange) setOverlaid(isNarrowNow && document.querySelector(IN_USE) !== null);
+        setNarrow(isNarrowNow);
+      });
+    });
+    observer.observe(place.current);
+    return () => observer.disconnect();
+  }, [place]);
   useEffect(() => {
     if (!isOverlaid) return undefined;
     const leave = (event: Event) => {

@@ -1,0 +1,90 @@
+/**
+ * Keeps the chat with the assistant on this computer, encrypted: it quotes mail. It is for the person who had it. After a
+ * session that has ended by itself they find it again; a sign-out takes it along.
+ */
+import { join } from 'node:path';
+import * as z from 'zod';
+import { IPC } from '../../../bridge/channels.ts';
+import type { KeptConversationResult } from '../../../bridge/assistant.ts';
+import type { CloudSignIn } from '../auth/cloudSignIn.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { Seal } from '../engine/storeKey.ts';
+import { hashedName } from '../files/hashedName.ts';
+import { createSealedFolder } from '../files/sealedFolder.ts';
+
+const MAX_TURNS = 40;
+const FILE = hashedName('conversation');
+
+const conversation = z
+  .object({
+    conversationId: z.string(),
+    turns: z.array(z.object({ who: z.enum(['you', 'tavren']), text: z.string() })),
+    truncated: z.boolean(),
+  })
+  .transform(({ conversationId, turns, truncated }) => ({
+    conversationId,
+    turns: turns.slice(-MAX_TURNS),
+    truncated: truncated || turns.length > MAX_TURNS,
+  }));
+const record = z.object({ person: z.string().nullable(), conversation });
+
+export interface KeptConversationPorts {
+  userData: string;
+  seal: Seal;
+  signIn: Pick<CloudSignIn, 'isSignedOut' | 'person'>;
+}
+
+export type KeptConversation = ReturnType<typeof createKeptConversation>;
+
+export function createKeptConversation({ userData, seal, signIn }: KeptConversationPorts) {
+  const folder = createSealedFolder(join(userData, 'assistant-chat'), seal);
+  const forget = () => folder.remove(FILE);
+
+  function keep(input: unknown): { ok: boolean } {
+    if (input === null) {
+      forget();
+      return { ok: true };
+    }
+    const { data } = conversation.safeParse(input);
+    // The last words of a reply may come after the sign-out.
+    if (!data || signIn.isSignedOut()) return { ok: false };
+    try {
+      folder.write(FILE, { person: signIn.person(), conversation: data });
+      return { ok: true };
+    } catch (error) {
+      console.warn(`[tavren-mail][assistant] the chat can't be kept: ${(error as Error).name}`);
+      return { ok: false };
+    }
+  }
+
+  function kept(): KeptConversationResult {
+    if (signIn.isSignedOut()) return { ok: true, conversation: null };
+    try {
+      const found = folder.read(FILE);
+      if (found === undefined) return { ok: true, conversation: null };
+      const { person, conversation } = record.parse(found);
+      if (person === signIn.person()) return { ok: true, conversation };
+      forget();
+      return { ok: true, conversation: null };
+    } catch (error) {
+      console.warn(`[tavren-mail][assistant] the chat that was kept can't be read: ${(error as Error).name}`);
+      return { ok: false, reason: 'unreadable' };
+    }
+  }
+
+  return {
+    forget,
+    /** Without a name nobody can tell whether the next one to sign in is the same person. */
+    sessionEnded(isByUser: boolean): void {
+      try {
+        if (isByUser || record.parse(folder.read(FILE)).person === null) forget();
+      } catch {
+        // There is none, or it can't be read or removed: then nobody else is shown it.
+      }
+    },
+    registerChannels(channels: Channels): void {
+      channels.handle(IPC.keepConversation, (_event, input) => keep(input));
+      channels.handle(IPC.keptConversation, () => kept());
+    },
+  };
+}

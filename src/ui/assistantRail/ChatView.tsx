@@ -1,0 +1,141 @@
+/** The chat with Tavren. What it says is text, whatever stands in it. */
+import { memo, useEffect, useRef, useState, useSyncExternalStore, type FormEvent, type Ref } from 'react';
+import type { ChatTurn } from '../../../bridge/assistant.ts';
+import { getBridge } from '../bridge/bridge.ts';
+import { Button, IconButton } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { RememberRefusal } from '../tavrenSession/RememberMeField.tsx';
+import { useSignOut } from '../tavrenSession/SignOut.tsx';
+import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
+import { createTavrenChat, type ChatState } from './chat.ts';
+import { goOnInRail } from './railPlace.ts';
+
+const MISSING: Record<NonNullable<ChatState['missing']>, string> = {
+  all: 'Your last conversation could not be restored on this device. This is a new one.',
+  earlier: 'Earlier messages in this conversation aren’t on this device.',
+};
+
+export function ChatView({ isSessionUsable }: { isSessionUsable: boolean }) {
+  const [chat] = useState(() => createTavrenChat(getBridge()));
+  useEffect(() => chat.attend(), [chat]);
+  const { turns, tools, isSending, isRestored, missing } = useSyncExternalStore(chat.subscribe, chat.snapshot);
+  const { rememberError } = useTavrenSession();
+  const signOut = useSignOut(tavrenSession);
+  const inputRef = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (!signOut.isAsking) goOnInRail();
+  }, [signOut.isAsking]);
+
+  const isEmpty = turns.length === 0;
+  return (
+    <>
+      <div className="chat-bar">
+        <Button
+          look="quiet"
+          size="small"
+          onClick={() => {
+            chat.newConversation();
+            moveFocus(inputRef.current);
+          }}
+        >
+          New conversation
+        </Button>
+        <Button look="quiet" size="small" isBusy={signOut.isBusy} onClick={signOut.begin}>
+          Sign out
+        </Button>
+      </div>
+      {signOut.notice}
+      <RememberRefusal error={rememberError} />
+      {!isSessionUsable && (
+        <p className="chat-note" role="status">
+          Tavren can’t confirm your session at the moment. You can ask all the same.
+        </p>
+      )}
+      {missing && (
+        <p className="chat-note" role="status">
+          {MISSING[missing]}
+        </p>
+      )}
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- what scrolls can be scrolled with the keys */}
+      <div className="chat" role="log" aria-label="Conversation with Tavren" aria-busy={isSending} tabIndex={0}>
+        <div className="chat-turns">
+          {isEmpty && isRestored && missing !== 'all' && (
+            <p className="chat-empty">
+              Ask Tavren anything —{' '}
+              {isSessionUsable
+                ? 'your full conversation history is available.'
+                : 'your conversation history may not be reachable.'}
+            </p>
+          )}
+          {turns.map((turn, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- turns only follow each other
+            <Turn key={index} turn={turn} tools={index === turns.length - 1 ? tools : NO_TOOLS} />
+          ))}
+        </div>
+      </div>
+      <ChatInput ref={inputRef} isSending={isSending} onSend={chat.send} />
+    </>
+  );
+}
+
+const NO_TOOLS: readonly string[] = [];
+
+const Turn = memo(function Turn({ turn: { who, text }, tools }: { turn: ChatTurn; tools: readonly string[] }) {
+  return (
+    <>
+      {tools.map((tool, index) => (
+        // oxlint-disable-next-line react/no-array-index-key -- the same one may be used again
+        <span key={index} className="chat-tool">
+          <TavrenIcon name={tool.startsWith('cal_') ? 'calendar' : 'mail'} />
+          {tool}
+        </span>
+      ))}
+      {text === '' ? (
+        <span className="chat-thinking" role="img" aria-label="Tavren is thinking">
+          <i />
+          <i />
+          <i />
+        </span>
+      ) : (
+        <p className={`chat-turn chat-turn--${who}`} dir="auto">
+          {text}
+        </p>
+      )}
+    </>
+  );
+});
+
+interface ChatInputProps {
+  ref: Ref<HTMLInputElement>;
+  isSending: boolean;
+  onSend(text: string): boolean;
+}
+
+/** While a reply comes, the next message can be written, and waits until that is complete. */
+function ChatInput({ ref, isSending, onSend }: ChatInputProps) {
+  const [text, setText] = useState('');
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (onSend(text)) setText('');
+  };
+  return (
+    <form className="chat-input" onSubmit={submit}>
+      <input
+        ref={ref}
+        aria-label="Ask Tavren"
+        placeholder="Ask Tavren about your mail"
+        autoComplete="off"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <IconButton
+        type="submit"
+        icon="send"
+        label="Send to Tavren"
+        size="small"
+        aria-disabled={isSending || text.trim() === '' || undefined}
+      />
+    </form>
+  );
+}

@@ -1,0 +1,162 @@
+/**
+ * The chat with the assistant in the Tavren cloud. A reply belongs to the conversation that asked: begun anew, the chat hears
+ * nothing more of the former one. What was said is kept by the main process, as mail is.
+ */
+import type { ChatTurn } from '../../../bridge/assistant.ts';
+import type { TavrenAuthBridge } from '../../../bridge/authBridge.ts';
+import type { TavrenBridge } from '../../../bridge/bridge.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { createStore } from '../createStore.ts';
+
+export interface ChatState {
+  turns: readonly ChatTurn[];
+  /** What the assistant does on this computer for the reply that is coming. */
+  tools: readonly string[];
+  isSending: boolean;
+  /** What was said before has been asked for, and is here unless `missing` says otherwise. */
+  isRestored: boolean;
+  missing: 'all' | 'earlier' | null;
+}
+
+export interface ChatPorts {
+  auth: Pick<TavrenAuthBridge, 'chat'>;
+  live: Pick<TavrenBridge['live'], 'keepConversation' | 'keptConversation' | 'onEngineEvent'>;
+  /** Many pieces of a reply come between two pictures, and are drawn together. */
+  beforeNextPicture?(draw: () => void): void;
+}
+
+/** One conversation, for as long as the chat is about it. */
+interface Talk {
+  /** As the cloud names it; empty until it has. */
+  id: string;
+}
+
+const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: true, missing: null };
+
+/** `isTaken`: the message has reached the cloud, which knows of it. */
+function failure(reason: string | undefined, isTaken: boolean): ChatTurn {
+  const why = reason ? ` — ${reason}` : '';
+  const wayOn = isTaken ? 'Try again.' : 'Your message wasn’t sent; try again.';
+  return { who: 'tavren', text: `Tavren couldn’t answer that${why}. ${wayOn}` };
+}
+
+export type TavrenChat = ReturnType<typeof createTavrenChat>;
+
+export function createTavrenChat({
+  auth,
+  live,
+  beforeNextPicture = (draw) => void requestAnimationFrame(draw),
+}: ChatPorts) {
+  const { snapshot, subscribe, set } = createStore<ChatState>({ ...EMPTY, isRestored: false });
+  const change = (next: Partial<ChatState>) => set({ ...snapshot(), ...next });
+  let talk: Talk = { id: '' };
+  let restoring: Promise<void> = Promise.resolve();
+
+  /** With the reply that is coming once that is complete. */
+  function keep({ id }: Talk): void {
+    const { turns, missing } = snapshot();
+    const said = turns.filter(({ text }) => text !== '');
+    // What can't be kept is only missing after the next start, which says so.
+    live.keepConversation({ conversationId: id, turns: said, truncated: missing === 'earlier' }).catch(() => {});
+  }
+
+  function beginAnew(): void {
+    talk = { id: '' };
+    set(EMPTY);
+  }
+
+  async function restore(): Promise<void> {
+    const mine = talk;
+    const kept = await live.keptConversation().catch(() => ({ ok: false as const }));
+    if (mine !== talk) return;
+    if (!kept.ok || !kept.conversation) {
+      return change({ turns: [], isRestored: true, missing: kept.ok ? null : 'all' });
+    }
+    const { conversationId, turns, truncated } = kept.conversation;
+    mine.id = conversationId;
+    // The program has ended before the reply was complete.
+    const end = turns.at(-1)?.who === 'you' ? [failure(undefined, true)] : [];
+    change({ turns: [...turns, ...end], isRestored: true, missing: truncated ? 'earlier' : null });
+  }
+
+  async function ask(text: string): Promise<void> {
+    const mine = talk;
+    const isOver = () => mine !== talk;
+    await restoring;
+    if (isOver()) return;
+    const { turns: before, missing } = snapshot();
+    const asked: readonly ChatTurn[] = [...before, { who: 'you', text }];
+    let reply = '';
+    let isAfterTool = false;
+    let isDrawing = false;
+    const draw = () => {
+      isDrawing = false;
+      if (!isOver() && snapshot().isSending) change({ turns: [...asked, { who: 'tavren', text: reply }] });
+    };
+    const end = (...failures: ChatTurn[]) => {
+      if (isOver()) return;
+      const answer: ChatTurn[] = reply === '' ? [] : [{ who: 'tavren', text: reply }];
+      change({ turns: [...asked, ...answer, ...failures], tools: [], isSending: false });
+      keep(mine);
+    };
+
+    change({ turns: [...asked, { who: 'tavren', text: '' }], missing: missing === 'all' ? null : missing });
+    keep(mine);
+    try {
+      const handshake = await auth.chat(
+        mine.id,
+        text,
+        (piece) => {
+          // What it says next is about what the tool has found, and no part of the sentence before.
+          reply += (isAfterTool && reply !== '' ? '\n\n' : '') + piece;
+          isAfterTool = false;
+          if (!isDrawing) beforeNextPicture(draw);
+          isDrawing = true;
+        },
+        (isOk, reason, conversationId) => {
+          if (conversationId) mine.id = conversationId;
+          // A reply without a word is none.
+          if (isOk === false || reply === '') end(failure(reason, true));
+          else end();
+        },
+        (tool) => {
+          isAfterTool = true;
+          if (!isOver()) change({ tools: [...snapshot().tools, tool] });
+        },
+      );
+      if (!handshake.ok) end(failure(handshake.reason, false));
+    } catch {
+      end(failure(undefined, false));
+    }
+  }
+
+  return {
+    snapshot,
+    subscribe,
+    /** For as long as somebody is signed in. */
+    attend(): () => void {
+      talk = { id: '' };
+      restoring = restore();
+      const leave = live.onEngineEvent((event: EngineEvent) => {
+        // It quotes mail, and the main process deletes what it keeps of it.
+        if (event.event === 'mail_erasing') beginAnew();
+      });
+      return () => {
+        leave();
+        talk = { id: '' };
+      };
+    },
+    /** Answers whether it takes the message: one at a time. */
+    send(text: string): boolean {
+      const message = text.trim();
+      if (message === '' || snapshot().isSending) return false;
+      change({ isSending: true, tools: [] });
+      void ask(message);
+      return true;
+    },
+    newConversation(): void {
+      beginAnew();
+      live.keepConversation(null).catch(() => {});
+    },
+  };
+}
