@@ -108,7 +108,7 @@ test('a first brief that fails says so, and one that is shown stays until the ne
   });
   const { told, change } = open({ connector, accountId: 'acc:a' });
   const wall = await screen.findByRole('alert', { name: 'Couldn’t load your brief' });
-  assert.match(wall.textContent!, /unauthorized/);
+  assert.match(wall.textContent, /unauthorized/);
   fireEvent.click(within(wall).getByText('Sign in again'));
   fireEvent.click(within(wall).getByText('Try again'));
   await screen.findByText('Answer a');
@@ -202,12 +202,13 @@ test('an action is booked after a yes and can be undone; a failed undo can be tr
   await screen.findByRole('alert');
   fireEvent.click(screen.getByRole('button', { name: /^Retry undo · \d\ds$/ }));
   await screen.findByText(/was undone/);
-  assert.deepEqual(undone, Array(2).fill({ recordId: 'r1', requiredEntitlement: 'ostrel' }));
+  const once = { recordId: 'r1', requiredEntitlement: 'ostrel' };
+  assert.deepEqual(undone, [once, once]);
   assert.equal(screen.queryByRole('button', { name: /undo/i }), null);
 });
 
 test('whoever closes the Digest while something is booked finds it booked, and not proposed once more', async () => {
-  let book = (_: unknown) => {};
+  let book: (answer: unknown) => void;
   const answered = new Promise((done) => (book = done));
   const { connector } = await openAction({ [IPC.commitConnectedAction]: () => answered });
   fireEvent.click(confirmButton());
@@ -215,7 +216,7 @@ test('whoever closes the Digest while something is booked finds it booked, and n
   cleanup();
   open({ connector, accountId: 'acc:a' });
   await screen.findByText('Booking…');
-  await act(async () => book({ ok: false, reason: 'network:closed' }));
+  await act(async () => book!({ ok: false, reason: 'network:closed' }));
   await screen.findByText('commit failed: network:closed');
   assert.ok(screen.getByText('It may have been booked all the same. Look in Ostrel before you start over.'));
   fireEvent.click(screen.getByText('Start over'));

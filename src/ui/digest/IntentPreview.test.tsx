@@ -19,7 +19,7 @@ async function open(load: StagedDraftLoader, draftId: string | null = 'd1') {
   };
   await act(async () => render(<IntentPreview {...sheet} draftId={draftId} />));
   const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Open in composer' });
-  return { told, button, text: () => screen.getByRole('dialog').textContent! };
+  return { told, button, text: () => screen.getByRole('dialog').textContent };
 }
 
 test('a draft that can’t be shown goes nowhere, and its reason stands there', async () => {

@@ -12,6 +12,7 @@ import { usePlace } from '../place.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useFocusTrap } from '../useFocusTrap.ts';
+import { DefaultViewStep } from './DefaultViewStep.tsx';
 import { ImportStep } from './ImportStep.tsx';
 import { SignatureStep } from './SignatureStep.tsx';
 import { ConnectStep, DoneStep, TavrenStep, WelcomeStep } from './simpleSteps.tsx';
@@ -130,6 +131,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
       />
     ),
     signature: <SignatureStep ref={stepRef} accountCount={accountCount} />,
+    inbox: <DefaultViewStep accountId={activeAccountId.trim()} />,
     done: <DoneStep />,
   }[stepId];
 
