@@ -3,12 +3,13 @@
  * told so or opens it. Nothing here can send.
  */
 import { fieldsOf, isFilledText } from '../../../../bridge/values.ts';
-import type { ConnectorError, Result, TavrenConnector } from '../../../connector/connector.ts';
+import type { Result, TavrenConnector } from '../../../connector/connector.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { createStore } from '../../createStore.ts';
 import type { DraftMode } from '../../composer/draft.ts';
 import type { PutInDraftsResult } from '../../composer/putInDrafts.ts';
 import type { TypedAhead } from '../../composer/typedAhead.ts';
+import { briefFailureText } from '../../digest/digestWords.ts';
 import { claimFocus, type FocusClaim } from '../../focus.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import type { Heard, Record, Recording } from './microphone.ts';
@@ -61,7 +62,7 @@ const NOT_UNDERSTOOD = 'Nothing was understood, so nothing was saved.';
 const KEPT = 'Your letter lies in Drafts. Nothing was sent.';
 const NO_COMPOSER = 'The composer couldn’t be opened. Nothing was sent. Your letter lies in Drafts.';
 const BUG = 'something went wrong';
-const UNREADABLE = 'its answer could not be read';
+const UNREADABLE = 'Tavren’s answer could not be read.';
 
 type Meaning = 'yes' | 'no' | 'neither';
 
@@ -75,21 +76,7 @@ export function meaningOf(answer: string): Meaning {
   return isYes ? 'yes' : 'no';
 }
 
-function wordsOf(error: ConnectorError): string {
-  switch (error.kind) {
-    case 'unauthorized':
-      return 'you are not signed in to Tavren any more';
-    case 'forbidden':
-      return 'your Tavren account does not include this';
-    case 'rate_limited':
-      return 'it is busy, try again in a moment';
-    default:
-      if (error.message.startsWith('network:')) return 'Tavren can’t be reached';
-      return shownFailure(error.message, 'no reason was given').replace(/\.$/, '');
-  }
-}
-
-const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'it does not answer' } });
+const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'Tavren doesn’t answer.' } });
 
 export type VoiceTurn = ReturnType<typeof createVoiceTurn>;
 
@@ -154,8 +141,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const { accountId, connector } = speaker;
     if (isOver()) return;
     if (!said.ok) {
-      const message = `Tavren couldn’t understand you: ${wordsOf(said.error)}. Nothing was saved.`;
-      return set({ phase: 'error', message, isKept: true });
+      return set({ phase: 'error', message: `${briefFailureText(said.error)} Nothing was saved.`, isKept: true });
     }
     again = undefined;
     const words = said.value;
@@ -169,7 +155,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const written = await connector.draftCompose({ account: { accountId }, intent: words }).catch(broken);
     if (isOver()) return;
     const draft = written.ok ? letterIn(written.value) : undefined;
-    if (!draft) return keepWords(words, written.ok ? UNREADABLE : wordsOf(written.error));
+    if (!draft) return keepWords(words, written.ok ? UNREADABLE : briefFailureText(written.error));
     letter = { ...letter, draft };
     saving = undefined;
     set({ phase: 'confirming', words });
@@ -238,7 +224,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     if (!heard.ok) return show({ problem: heard.reason === 'too_short' ? HOLD_LONGER : heard.message });
     show({ answer: 'transcribing' });
     const said = await transcribe(speaker, heard.audio);
-    show(said.ok ? {} : { problem: `Tavren couldn’t understand you: ${wordsOf(said.error)}.` });
+    show(said.ok ? {} : { problem: briefFailureText(said.error) });
     if (said.ok) await spoken(said.value);
   }
 
