@@ -105,8 +105,7 @@ function Told({
     case 'draft_fallback':
       return (
         <Outcome label={PHASE_LABEL.draft_fallback} onReset={onReset}>
-          Your own words lie in Drafts. Nothing was sent.
-          {state.reason && ` The letter couldn’t be written: ${state.reason}`}
+          {state.note}
         </Outcome>
       );
     case 'sending':

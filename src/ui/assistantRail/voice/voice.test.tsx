@@ -118,7 +118,7 @@ const outcomes: { name: string; said?: typeof said; heard?: Heard; shows: RegExp
   {
     name: 'keeps the words themselves where nobody writes the letter',
     said: { draftCompose: () => failure('No pen.') },
-    shows: /Saved as draft\. Your own words lie in Drafts\..*written: No pen\./,
+    shows: /Saved as draft\. Your letter lies in Drafts\..*your own words are in it: No pen\./,
     drafts: ['Tell Ravi yes'],
   },
   {
@@ -187,14 +187,17 @@ test('a letter that can’t be saved stays with its words, and neither yes nor n
   await speak();
   for (const button of ['Review in composer', 'No — hold it']) {
     await click(button);
-    assert.match(screen.getByRole('alert').textContent, /not in Drafts yet: the mailbox is full/);
+    assert.match(screen.getByRole('alert').textContent, /not saved yet: the mailbox is full/);
     assert.match(words(), /Tell Ravi yes/);
   }
   assert.deepEqual([opened, savedCalls], [[], 0]);
   post.refusals = {};
   hasComposer = false;
   await click('Review in composer');
-  assert.match(screen.getByRole('alert').textContent, /composer couldn’t be opened\. Nothing was sent/);
+  assert.match(
+    screen.getByRole('alert').textContent,
+    /composer couldn’t be opened\. Your letter lies in Drafts\. Nothing was sent/,
+  );
   assert.deepEqual(post.draftsIn('ann'), ['Early boat']);
 });
 
@@ -245,6 +248,9 @@ test('nobody decides before the window or the rail goes: the letter is saved', a
 
 test('a letter for a mailbox in the cloud waits on this computer, and opens as one that does', async () => {
   show({ accountId: 'platform:7' });
+  await speak();
+  await click('No — hold it');
+  assert.match(words(), /is kept on this device until you send it/);
   await speak();
   await click('Review in composer');
   const { mode } = opened[0]!;

@@ -24,7 +24,7 @@ export type MicState =
   | { phase: 'sending' }
   | { phase: 'sent' }
   | { phase: 'composer' }
-  | { phase: 'draft_fallback'; reason?: string }
+  | { phase: 'draft_fallback'; note: string }
   /** `isKept` while what was said can be heard once more. */
   | { phase: 'error'; message: string; isKept?: true };
 
@@ -59,10 +59,13 @@ const LONG_MS = 8000;
 
 const HOLD_LONGER = 'Hold the button down while you speak.';
 const NOT_UNDERSTOOD = 'Nothing was understood, so nothing was saved.';
-const KEPT = 'Your letter lies in Drafts. Nothing was sent.';
-const NO_COMPOSER = 'The composer couldn’t be opened. Nothing was sent. Your letter lies in Drafts.';
+const NO_COMPOSER = 'The composer couldn’t be opened.';
 const BUG = 'something went wrong';
 const UNREADABLE = 'Tavren’s answer could not be read.';
+
+/** What is written for a mailbox in the cloud lies in no folder until it is sent. */
+const keptWords = ({ unsaved }: DraftMode) =>
+  `Your letter ${unsaved ? 'is kept on this device until you send it' : 'lies in Drafts'}. Nothing was sent.`;
 
 type Meaning = 'yes' | 'no' | 'neither';
 
@@ -167,7 +170,8 @@ export function createVoiceTurn(ports: VoicePorts) {
     const saved = await save();
     if (turn !== own) return;
     if (!saved.ok) return set({ phase: 'confirming', words, problem: saved.problem });
-    set({ phase: 'draft_fallback', ...(reason && { reason }) });
+    const why = reason ? ` Only your own words are in it: ${reason}` : '';
+    set({ phase: 'draft_fallback', note: keptWords(saved.mode) + why });
     ports.onDraftSaved();
   }
 
@@ -179,7 +183,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const answer = (await saving) ?? { ok: false, reason: 'it has no mailbox' };
     if (answer.ok) return answer;
     saving = undefined;
-    return { ok: false, problem: `Your letter is not in Drafts yet: ${answer.reason}. Nothing was sent.` };
+    return { ok: false, problem: `Your letter is not saved yet: ${answer.reason}. Nothing was sent.` };
   }
 
   // ------------------------------------------------------------------------------ what becomes of it
@@ -206,12 +210,13 @@ export function createVoiceTurn(ports: VoicePorts) {
     const isTaken = mode !== undefined && ports.openLetter(mode, claimed);
     if (!isTaken) ports.typedAhead.refuse();
     if (!mode) return;
-    set(isTaken ? { phase: 'composer' } : { phase: 'error', message: NO_COMPOSER });
+    set(isTaken ? { phase: 'composer' } : { phase: 'error', message: `${NO_COMPOSER} ${keptWords(mode)}` });
   }
 
   async function decline(): Promise<void> {
-    if (!isAsked() || !(await saveDecided())) return;
-    set({ phase: 'idle', note: KEPT });
+    const mode = isAsked() && (await saveDecided());
+    if (!mode) return;
+    set({ phase: 'idle', note: keptWords(mode) });
     ports.onDraftSaved();
   }
 
