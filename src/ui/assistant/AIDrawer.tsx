@@ -2,6 +2,7 @@
 import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { Citation, TavrenConnector, ThreadSummariseResponse } from '../../connector/connector.ts';
 import { Button, IconButton } from '../design/Button.tsx';
+import { moveFocus } from '../focus.ts';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { ConfidenceDots } from './ConfidenceDots.tsx';
 import { SummaryBody } from './SummaryBody.tsx';
@@ -41,7 +42,14 @@ export function AIDrawer({ connector, threadId, title, onClose, onOpenSource }: 
         <SummaryBody summary={summary} />
         {summary.kind === 'ready' && <Sources {...summary.answer} onOpenSource={onOpenSource} />}
         {summary.kind === 'error' && (
-          <Button size="small" onClick={askAgain}>
+          <Button
+            size="small"
+            onClick={() => {
+              // The button goes with the failure.
+              moveFocus(drawerRef.current);
+              askAgain();
+            }}
+          >
             Try again
           </Button>
         )}

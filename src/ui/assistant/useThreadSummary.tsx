@@ -86,10 +86,11 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
               <ConfidenceDots level={summary.answer.confidence} />
             </>
           )}
-          {connector && summary && summary.kind !== 'loading' && (
+          {connector && summary && (
             <IconButton
               icon="refresh"
               size="small"
+              isBusy={summary.kind === 'loading'}
               label={`Re-summarise thread: ${title}`}
               onClick={() => void ask()}
             />

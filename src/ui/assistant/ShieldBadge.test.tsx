@@ -1,0 +1,103 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import {
+  disconnectedConnector,
+  type Result,
+  type ScanInboundResponse,
+  type TavrenConnector,
+} from '../../connector/connector.ts';
+import { levelForRisk, verdictFromScan } from './shield.ts';
+import { ShieldBadge, type ShieldBadgeProps } from './ShieldBadge.tsx';
+
+afterEach(cleanup);
+
+type Answer = Result<ScanInboundResponse>;
+const found = (injectionRisk: unknown, sanitisedHtml: unknown): Answer => ({
+  ok: true,
+  value: { injectionRisk, sanitisedHtml } as ScanInboundResponse,
+});
+
+function scene(answer: (messageId: string) => Promise<Answer> | Answer) {
+  const scanned: string[] = [];
+  const verdicts: unknown[] = [];
+  const connector: TavrenConnector = {
+    ...disconnectedConnector(),
+    async scanInbound({ messageId }) {
+      scanned.push(messageId);
+      return answer(messageId);
+    },
+  };
+  const badge = (messageId: string, more: Partial<ShieldBadgeProps> = {}) => (
+    <ShieldBadge
+      connector={connector}
+      messageId={messageId}
+      purifiedHtml="dirty"
+      onVerdict={(verdict) => verdicts.push([messageId, verdict.level, verdict.safeHtml])}
+      {...more}
+    />
+  );
+  return { scanned, verdicts, badge };
+}
+
+const shown = () => {
+  const badge = document.querySelector<HTMLElement>('.shield-badge')!;
+  return [badge.dataset['level'], badge.textContent];
+};
+
+test('only a low number reads as safe', () => {
+  const risks = {
+    safe: [0, 0.05, 0.19],
+    caution: [0.2, 0.3, Number.NaN, '0', null, undefined],
+    danger: [0.6, 0.95, 7],
+  };
+  for (const [level, values] of Object.entries(risks)) {
+    for (const risk of values) assert.equal(levelForRisk(risk), level, String(risk));
+  }
+  assert.equal(verdictFromScan({ injectionRisk: 0.9, sanitisedHtml: 'clean' }, 'dirty').sanitised, true);
+  assert.equal(verdictFromScan({ injectionRisk: 0.01, sanitisedHtml: 'same' }, 'same').sanitised, false);
+});
+
+test('a letter is scanned once, and what is found about another one is dropped', async () => {
+  const answers: Record<string, (answer: Answer) => void> = {};
+  const { scanned, verdicts, badge } = scene((messageId) => new Promise((answer) => (answers[messageId] = answer)));
+  const { rerender } = render(badge('a'));
+  assert.equal(shown()[0], 'scanning');
+  rerender(badge('b'));
+  await act(async () => answers['a']!(found(0, 'dirty')));
+  assert.deepEqual([shown()[0], verdicts], ['scanning', []]);
+  await act(async () => answers['b']!(found(0.95, 'clean')));
+  // Another listener is no reason to scan again.
+  rerender(badge('b', { onVerdict: () => {} }));
+  assert.deepEqual([scanned, verdicts], [['a', 'b'], [['b', 'danger', 'clean']]]);
+  assert.deepEqual(shown(), ['danger', 'Injection blockedsanitized · instructions ignored']);
+  assert.match(screen.getByRole('img').getAttribute('aria-label')!, /^Message trust: Injection blocked\. This message/);
+});
+
+test('a scan that tells nothing of use never reads as safe', async () => {
+  const broken = () => {
+    throw new Error('scanner crashed');
+  };
+  const failures = [() => ({ ok: false, error: { kind: 'unauthorized' } }) as const, () => found(0, null), broken];
+  for (const answer of failures) {
+    const { verdicts, badge } = scene(answer);
+    render(badge('a'));
+    await act(async () => {});
+    assert.deepEqual([shown(), verdicts], [['caution', 'Scan unavailable'], []]);
+    cleanup();
+  }
+});
+
+test('the expanded badge says below what is wrong, and nothing where all is well', async () => {
+  for (const [risk, role] of [
+    [0.9, 'alert'],
+    [0.4, 'note'],
+    [0, undefined],
+  ] as const) {
+    render(scene(() => found(risk, 'dirty')).badge('a', { variant: 'expanded' }));
+    await act(async () => {});
+    assert.equal(document.querySelector('.shield-note')?.getAttribute('role'), role);
+    cleanup();
+  }
+});
