@@ -105,8 +105,7 @@ function Told({
     case 'draft_fallback':
       return (
         <Outcome label={PHASE_LABEL.draft_fallback} onReset={onReset}>
-          {state.reason && `Tavren couldn’t write the letter: ${state.reason}. `}
-          Your own words lie in Drafts. Nothing was sent.
+          {state.note}
         </Outcome>
       );
     case 'sending':

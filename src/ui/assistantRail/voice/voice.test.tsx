@@ -117,26 +117,26 @@ const outcomes: { name: string; said?: typeof said; heard?: Heard; shows: RegExp
   },
   {
     name: 'keeps the words themselves where nobody writes the letter',
-    said: { draftCompose: () => failure('no pen.') },
-    shows: /Saved as draft\. Tavren couldn’t write the letter: no pen\. Your own words lie in Drafts/,
+    said: { draftCompose: () => failure('No pen.') },
+    shows: /Saved as draft\. Your letter lies in Drafts\..*your own words are in it: No pen\./,
     drafts: ['Tell Ravi yes'],
   },
   {
     name: 'takes no empty letter for one',
     said: { draftCompose: () => letter('<p><img src="https://spy.example/a"> </p>') },
-    shows: /Saved as draft\..*its answer could not be read/,
+    shows: /Saved as draft\..*answer could not be read/,
     drafts: ['Tell Ravi yes'],
   },
   {
     name: 'says why nobody listened',
-    said: { voiceTranscribe: () => failure('network:timeout') },
+    said: { voiceTranscribe: () => failure('Tavren can’t be reached.') },
     shows: /Something went wrong\..*Tavren can’t be reached\. Nothing was saved/,
   },
   { name: 'survives a connector that breaks', said: { voiceTranscribe: refuse }, shows: /Something went wrong/ },
   {
     name: 'takes an answer that is none for a failure, and not for silence',
     said: { voiceTranscribe: () => ok({ text: 'Tell' }) },
-    shows: /Something went wrong\..*its answer could not be read/,
+    shows: /Something went wrong\..*answer could not be read/,
   },
   {
     name: 'tells of a missing microphone',
@@ -187,20 +187,23 @@ test('a letter that can’t be saved stays with its words, and neither yes nor n
   await speak();
   for (const button of ['Review in composer', 'No — hold it']) {
     await click(button);
-    assert.match(screen.getByRole('alert').textContent, /not in Drafts yet: the mailbox is full/);
+    assert.match(screen.getByRole('alert').textContent, /not saved yet: the mailbox is full/);
     assert.match(words(), /Tell Ravi yes/);
   }
   assert.deepEqual([opened, savedCalls], [[], 0]);
   post.refusals = {};
   hasComposer = false;
   await click('Review in composer');
-  assert.match(screen.getByRole('alert').textContent, /composer couldn’t be opened\. Nothing was sent/);
+  assert.match(
+    screen.getByRole('alert').textContent,
+    /composer couldn’t be opened\. Your letter lies in Drafts\. Nothing was sent/,
+  );
   assert.deepEqual(post.draftsIn('ann'), ['Early boat']);
 });
 
 test('what was said need not be said twice when the cloud was away', async () => {
   const heardBy: unknown[] = [];
-  said.voiceTranscribe = (request) => (heardBy.push(request), failure('network:timeout'));
+  said.voiceTranscribe = (request) => (heardBy.push(request), failure('Tavren can’t be reached.'));
   show();
   await speak();
   said.voiceTranscribe = (request) => (heardBy.push(request), ok({ transcript: 'Tell Ravi' }));
@@ -245,6 +248,9 @@ test('nobody decides before the window or the rail goes: the letter is saved', a
 
 test('a letter for a mailbox in the cloud waits on this computer, and opens as one that does', async () => {
   show({ accountId: 'platform:7' });
+  await speak();
+  await click('No — hold it');
+  assert.match(words(), /is kept on this device until you send it/);
   await speak();
   await click('Review in composer');
   const { mode } = opened[0]!;

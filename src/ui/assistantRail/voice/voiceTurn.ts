@@ -3,12 +3,13 @@
  * told so or opens it. Nothing here can send.
  */
 import { fieldsOf, isFilledText } from '../../../../bridge/values.ts';
-import type { ConnectorError, Result, TavrenConnector } from '../../../connector/connector.ts';
+import type { Result, TavrenConnector } from '../../../connector/connector.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { createStore } from '../../createStore.ts';
 import type { DraftMode } from '../../composer/draft.ts';
 import type { PutInDraftsResult } from '../../composer/putInDrafts.ts';
 import type { TypedAhead } from '../../composer/typedAhead.ts';
+import { briefFailureText } from '../../digest/digestWords.ts';
 import { claimFocus, type FocusClaim } from '../../focus.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import type { Heard, Record, Recording } from './microphone.ts';
@@ -23,7 +24,7 @@ export type MicState =
   | { phase: 'sending' }
   | { phase: 'sent' }
   | { phase: 'composer' }
-  | { phase: 'draft_fallback'; reason?: string }
+  | { phase: 'draft_fallback'; note: string }
   /** `isKept` while what was said can be heard once more. */
   | { phase: 'error'; message: string; isKept?: true };
 
@@ -58,10 +59,13 @@ const LONG_MS = 8000;
 
 const HOLD_LONGER = 'Hold the button down while you speak.';
 const NOT_UNDERSTOOD = 'Nothing was understood, so nothing was saved.';
-const KEPT = 'Your letter lies in Drafts. Nothing was sent.';
-const NO_COMPOSER = 'The composer couldn’t be opened. Nothing was sent. Your letter lies in Drafts.';
+const NO_COMPOSER = 'The composer couldn’t be opened.';
 const BUG = 'something went wrong';
-const UNREADABLE = 'its answer could not be read';
+const UNREADABLE = 'Tavren’s answer could not be read.';
+
+/** What is written for a mailbox in the cloud lies in no folder until it is sent. */
+const keptWords = ({ unsaved }: DraftMode) =>
+  `Your letter ${unsaved ? 'is kept on this device until you send it' : 'lies in Drafts'}. Nothing was sent.`;
 
 type Meaning = 'yes' | 'no' | 'neither';
 
@@ -75,21 +79,7 @@ export function meaningOf(answer: string): Meaning {
   return isYes ? 'yes' : 'no';
 }
 
-function wordsOf(error: ConnectorError): string {
-  switch (error.kind) {
-    case 'unauthorized':
-      return 'you are not signed in to Tavren any more';
-    case 'forbidden':
-      return 'your Tavren account does not include this';
-    case 'rate_limited':
-      return 'it is busy, try again in a moment';
-    default:
-      if (error.message.startsWith('network:')) return 'Tavren can’t be reached';
-      return shownFailure(error.message, 'no reason was given').replace(/\.$/, '');
-  }
-}
-
-const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'it does not answer' } });
+const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'Tavren doesn’t answer.' } });
 
 export type VoiceTurn = ReturnType<typeof createVoiceTurn>;
 
@@ -154,8 +144,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const { accountId, connector } = speaker;
     if (isOver()) return;
     if (!said.ok) {
-      const message = `Tavren couldn’t understand you: ${wordsOf(said.error)}. Nothing was saved.`;
-      return set({ phase: 'error', message, isKept: true });
+      return set({ phase: 'error', message: `${briefFailureText(said.error)} Nothing was saved.`, isKept: true });
     }
     again = undefined;
     const words = said.value;
@@ -169,7 +158,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const written = await connector.draftCompose({ account: { accountId }, intent: words }).catch(broken);
     if (isOver()) return;
     const draft = written.ok ? letterIn(written.value) : undefined;
-    if (!draft) return keepWords(words, written.ok ? UNREADABLE : wordsOf(written.error));
+    if (!draft) return keepWords(words, written.ok ? UNREADABLE : briefFailureText(written.error));
     letter = { ...letter, draft };
     saving = undefined;
     set({ phase: 'confirming', words });
@@ -181,7 +170,8 @@ export function createVoiceTurn(ports: VoicePorts) {
     const saved = await save();
     if (turn !== own) return;
     if (!saved.ok) return set({ phase: 'confirming', words, problem: saved.problem });
-    set({ phase: 'draft_fallback', ...(reason && { reason }) });
+    const why = reason ? ` Only your own words are in it: ${reason}` : '';
+    set({ phase: 'draft_fallback', note: keptWords(saved.mode) + why });
     ports.onDraftSaved();
   }
 
@@ -193,7 +183,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const answer = (await saving) ?? { ok: false, reason: 'it has no mailbox' };
     if (answer.ok) return answer;
     saving = undefined;
-    return { ok: false, problem: `Your letter is not in Drafts yet: ${answer.reason}. Nothing was sent.` };
+    return { ok: false, problem: `Your letter is not saved yet: ${answer.reason}. Nothing was sent.` };
   }
 
   // ------------------------------------------------------------------------------ what becomes of it
@@ -220,12 +210,13 @@ export function createVoiceTurn(ports: VoicePorts) {
     const isTaken = mode !== undefined && ports.openLetter(mode, claimed);
     if (!isTaken) ports.typedAhead.refuse();
     if (!mode) return;
-    set(isTaken ? { phase: 'composer' } : { phase: 'error', message: NO_COMPOSER });
+    set(isTaken ? { phase: 'composer' } : { phase: 'error', message: `${NO_COMPOSER} ${keptWords(mode)}` });
   }
 
   async function decline(): Promise<void> {
-    if (!isAsked() || !(await saveDecided())) return;
-    set({ phase: 'idle', note: KEPT });
+    const mode = isAsked() && (await saveDecided());
+    if (!mode) return;
+    set({ phase: 'idle', note: keptWords(mode) });
     ports.onDraftSaved();
   }
 
@@ -238,7 +229,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     if (!heard.ok) return show({ problem: heard.reason === 'too_short' ? HOLD_LONGER : heard.message });
     show({ answer: 'transcribing' });
     const said = await transcribe(speaker, heard.audio);
-    show(said.ok ? {} : { problem: `Tavren couldn’t understand you: ${wordsOf(said.error)}.` });
+    show(said.ok ? {} : { problem: briefFailureText(said.error) });
     if (said.ok) await spoken(said.value);
   }
 
