@@ -66,6 +66,9 @@ test('the keyboard alone leads a new user through the first steps to the inbox, 
   await begin('Sign in to Tavren', 'Sign in with browser');
   await application.goTo('Skip');
   await application.press('Enter');
+  await begin('Use your own Claude', 'Connect');
+  await application.goTo('Skip');
+  await application.press('Enter');
   await begin('Bring your mail', 'Continue');
   await application.press('Enter');
   await begin('Add your sign-off', 'Continue');

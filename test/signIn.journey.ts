@@ -403,7 +403,7 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await application.goTo('Password');
   await application.type(TAVREN.password);
   await application.press('Enter');
-  await application.untilShown(`Signed in as ${TAVREN.email}`);
+  await application.untilFocusOn('Ask Tavren');
   await application.press('Escape');
   await untilTavrenIs(/Connected/);
 
@@ -443,7 +443,7 @@ test('a Tavren account stays signed in through a restart and an outage, until th
   await openTavrenAccount('Sign in to Tavren');
   await application.goTo('Sign in with browser');
   await application.press('Enter');
-  await application.untilShown('You’re signed in to Tavren.');
+  await application.untilFocusOn('Ask Tavren');
   await application.press('Escape');
   // Below its mail the window tells of the connection.
   await connect(GOOGLE);

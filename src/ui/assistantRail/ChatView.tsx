@@ -98,9 +98,15 @@ const Turn = memo(function Turn({ turn: { who, text }, tools }: { turn: ChatTurn
           <i />
         </span>
       ) : (
-        <p className={`chat-turn chat-turn--${who}`} dir="auto">
-          {text}
-        </p>
+        <div className={`chat-turn chat-turn--${who}`}>
+          {/* While a long reply grows, only its last paragraph is laid out anew. */}
+          {text.split(/\n{2,}/).map((paragraph, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- paragraphs only follow each other
+            <p key={index} dir="auto">
+              {paragraph}
+            </p>
+          ))}
+        </div>
       )}
     </>
   );

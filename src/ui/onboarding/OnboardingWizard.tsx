@@ -3,6 +3,7 @@ import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 
 import { createPortal } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import { AccountSetupOverlay } from '../accounts/AccountSetupOverlay.tsx';
+import { useClaudeAccount } from '../assistant/claudeAccount.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
@@ -14,7 +15,7 @@ import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { ImportStep } from './ImportStep.tsx';
 import { SignatureStep } from './SignatureStep.tsx';
-import { ConnectStep, DoneStep, TavrenStep, WelcomeStep } from './simpleSteps.tsx';
+import { ClaudeStep, ConnectStep, DoneStep, TavrenStep, WelcomeStep } from './simpleSteps.tsx';
 import { ONBOARDING_STEPS, type OnboardingStep, type StepHandle } from './steps.ts';
 
 /** The failure's own words may hold a path. */
@@ -36,9 +37,9 @@ const nextStepIn = (card: HTMLElement | null): HTMLElement | null =>
   card?.querySelector<HTMLElement>('.tavren-wizard-actions > button:last-child') ??
   null;
 
-/** Whoever wants to quit, to close the window or to open a menu can do so at any time. */
-const isForMenuBar = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  altKey || /^F\d+$/.test(key) || ((ctrlKey || metaKey) && /^[mqw]$/i.test(key));
+/** Whoever wants to quit, to close the window or to open a menu or the settings can do so at any time. */
+const isForWindow = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  altKey || /^F\d+$/.test(key) || ((ctrlKey || metaKey) && /^[mqw,]$/i.test(key));
 
 export function OnboardingWizard(props: OnboardingWizardProps) {
   const { accountCount, activeAccountId, onRefreshAccounts, onAccountAdded, onComplete } = props;
@@ -46,6 +47,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   const [isAddingMailbox, setAddingMailbox] = useState(false);
   const [saving, setSaving] = useState<'no' | 'yes' | 'failed'>('no');
   const { signedIn } = useTavrenSession();
+  const { status: claude } = useClaudeAccount();
   const [isFinishingStep, setFinishingStep] = useState(false);
   const enterStep = usePlace(stepId);
   const stepRef = useRef<StepHandle>(null);
@@ -59,6 +61,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   const ownNextSteps: Partial<Record<OnboardingStep['id'], boolean>> = {
     connect: !hasMailbox,
     tavren: !signedIn,
+    ai: claude.state !== 'present',
     import: hasMailbox,
   };
   /** The step itself has a filled button, and two would compete. */
@@ -105,7 +108,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
 
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     // The keys of the window below lead to places that the wizard covers.
-    if (!isForMenuBar(event)) event.stopPropagation();
+    if (!isForWindow(event)) event.stopPropagation();
     const isOnNothing = event.target === event.currentTarget;
     if (event.key === 'Enter' && isOnNothing && !event.repeat) start.current?.click();
   };
@@ -120,6 +123,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
     welcome: <WelcomeStep onAddMailbox={addMailbox} />,
     connect: <ConnectStep hasMailbox={hasMailbox} onAddMailbox={addMailbox} />,
     tavren: <TavrenStep ref={stepRef} />,
+    ai: <ClaudeStep ref={stepRef} />,
     import: (
       <ImportStep
         ref={stepRef}

@@ -65,7 +65,7 @@ test('a sign-off that was written is saved by going on, which waits for that', a
     },
   });
   openWizard();
-  for (const name of ['Get started', 'Continue', 'Skip', 'Continue']) await press(name);
+  for (const name of ['Get started', 'Continue', 'Skip', 'Skip', 'Continue']) await press(name);
   act(() => signatureDrafts.type(DEFAULT_TARGET, '<p>Ada</p>'));
   const answer = (index: number, isKept: boolean) => act(async () => answers[index]!.resolve(isKept));
   const title = () => screen.getByRole('heading', { level: 1 }).textContent;
@@ -81,15 +81,20 @@ test('a sign-off that was written is saved by going on, which waits for that', a
   assert.deepEqual(saved, ['Ada', 'Ada']);
 });
 
-test('whoever typed a password for Tavren and goes on without signing in is told so, once', async () => {
+test('whoever typed a secret and goes on without having used it is told so, once', async () => {
   installTestBridge({ [IPC.accountsList]: () => ({ accounts: [] }), [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS });
   openWizard();
   await press('Get started');
   await press('Continue');
-  fireEvent.change(screen.getByLabelText('Password'), { target: { value: 'lantern' } });
-  await press('Continue');
-  assert.ok(screen.getByText(/^You are not signed in yet/));
-  await press('Continue');
+  for (const [field, warning] of [
+    ['Password', /^You are not signed in yet/],
+    ['API key', /^Your Claude is not connected yet/],
+  ] as const) {
+    fireEvent.change(screen.getByLabelText(field, { selector: '[type=password]' }), { target: { value: 'lantern' } });
+    await press('Continue');
+    assert.ok(screen.getByText(warning));
+    await press('Continue');
+  }
   assert.ok(screen.getByRole('dialog', { name: 'Bring your mail' }));
 });
 

@@ -1,11 +1,14 @@
 /** The steps that only say something and lead to a view of their own. */
-import { useImperativeHandle, useRef, useState, type Ref } from 'react';
+import { useImperativeHandle, useRef, useState, type ReactNode, type Ref } from 'react';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
+import { useClaudeAccount } from '../assistant/claudeAccount.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { modKeyHere } from '../modifierKey.ts';
+import { ClaudeAccount } from '../settings/ClaudeSection.tsx';
+import { settingsPlace } from '../settings/settingsPlace.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import type { StepHandle } from './steps.ts';
@@ -51,26 +54,68 @@ export function ConnectStep({ hasMailbox, onAddMailbox }: { hasMailbox: boolean;
 
 export function TavrenStep({ ref }: { ref?: Ref<StepHandle> }) {
   const { signedIn } = useTavrenSession();
+  return (
+    <SecretStep
+      ref={ref}
+      isUsed={signedIn}
+      warning="You are not signed in yet. Press “Sign in”, or “Continue” again to go on without."
+    >
+      <TavrenAccount suggested="browser" />
+    </SecretStep>
+  );
+}
+
+export function ClaudeStep({ ref }: { ref?: Ref<StepHandle> }) {
+  const isConnected = useClaudeAccount().status.state === 'present';
+  return (
+    <SecretStep
+      ref={ref}
+      isUsed={isConnected}
+      warning="Your Claude is not connected yet. Press “Connect”, or “Continue” again to go on without."
+    >
+      {isConnected ? (
+        <p className="tavren-wizard-status" role="status">
+          <TavrenIcon name="status-success" />
+          Your Claude is connected.
+        </p>
+      ) : (
+        <ClaudeAccount>
+          <p className="tavren-wizard-lead">
+            With a Claude account of your own, briefs, summaries and drafts work without Tavren too. You can connect it
+            later as well.
+          </p>
+        </ClaudeAccount>
+      )}
+      <Button look="quiet" className="tavren-wizard-settings" onClick={() => settingsPlace.open('ai-claude')}>
+        Open Settings ({modKeyHere()},)
+      </Button>
+    </SecretStep>
+  );
+}
+
+interface SecretStepProps {
+  ref: Ref<StepHandle> | undefined;
+  isUsed: boolean;
+  /** For whoever goes on with a secret in its field that nobody has taken. Said once. */
+  warning: string;
+  children: ReactNode;
+}
+
+function SecretStep({ ref, isUsed, warning, children }: SecretStepProps) {
   const placeRef = useRef<HTMLDivElement>(null);
   const [isTold, setTold] = useState(false);
   useImperativeHandle(ref, () => ({
     async finish() {
-      const password = placeRef.current?.querySelector<HTMLInputElement>('.tavren-input-group > input');
-      if (signedIn || isTold || !password?.value) return true;
+      const secret = placeRef.current?.querySelector<HTMLInputElement>('.tavren-input-group > input');
+      if (isUsed || isTold || !secret?.value) return true;
       setTold(true);
       return false;
     },
   }));
   return (
     <>
-      <div ref={placeRef}>
-        <TavrenAccount suggested="browser" />
-      </div>
-      {isTold && !signedIn && (
-        <Banner tone="warning">
-          You are not signed in yet. Press “Sign in”, or “Continue” again to go on without.
-        </Banner>
-      )}
+      <div ref={placeRef}>{children}</div>
+      {isTold && !isUsed && <Banner tone="warning">{warning}</Banner>}
     </>
   );
 }

@@ -1,7 +1,7 @@
 /** The steps of the first run, in their order. The mailbox comes first: nothing after it is needed to read mail. */
 
 export interface OnboardingStep {
-  id: 'welcome' | 'connect' | 'tavren' | 'import' | 'signature' | 'done';
+  id: 'welcome' | 'connect' | 'tavren' | 'ai' | 'import' | 'signature' | 'done';
   title: string;
   /** A step with little to do stands below a picture, in the middle. */
   scene?: 'onboarding_welcome' | 'no_accounts' | 'onboarding_done';
@@ -26,6 +26,7 @@ export const ONBOARDING_STEPS: readonly OnboardingStep[] = [
   },
   { id: 'connect', title: 'Add your email account', scene: 'no_accounts', isOptional: false, primary: 'Continue' },
   { id: 'tavren', title: 'Sign in to Tavren', isOptional: true, primary: 'Continue' },
+  { id: 'ai', title: 'Use your own Claude', isOptional: true, primary: 'Continue' },
   // It brings a "Skip for now" of its own.
   { id: 'import', title: 'Bring your mail', isOptional: false, primary: 'Continue' },
   { id: 'signature', title: 'Add your sign-off', isOptional: true, primary: 'Continue' },

@@ -1,5 +1,5 @@
 /** The user's own Claude account. What is pasted here goes to the main process and is never shown again. */
-import { useRef, useState, type FormEvent } from 'react';
+import { useRef, useState, type FormEvent, type ReactNode } from 'react';
 import type { ClaudeAccountStatus, ClaudeCredentialKind } from '../../../bridge/claude.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -22,21 +22,12 @@ const KINDS: Record<ClaudeCredentialKind, { way: string; field: string; placehol
 const WAYS = (['api_key', 'oauth'] as const).map((value) => ({ value, label: KINDS[value].way }));
 
 export function ClaudeSection() {
-  const { status, loading, connect, disconnect, load } = useClaudeAccount();
   const { settings, set } = useSettings();
-  const placeRef = useRef<HTMLDivElement>(null);
-  const isConnected = status.state === 'present';
-  useKeptFocus(placeRef, isConnected);
   return (
     <>
-      <div ref={placeRef} className="tavren-claude">
+      <ClaudeAccount>
         <h4>Use your own Claude</h4>
-        {isConnected ? (
-          <Connected status={status} onDisconnect={disconnect} onChanged={load} />
-        ) : (
-          <Connect isExpired={status.state === 'expired'} isLoading={loading} onConnect={connect} />
-        )}
-      </div>
+      </ClaudeAccount>
       <SettingGroup title="When Tavren can’t be reached">
         <WriteFailure />
         <Switch
@@ -57,6 +48,24 @@ export function ClaudeSection() {
         </dl>
       </SettingGroup>
     </>
+  );
+}
+
+/** `children` stand above it. */
+export function ClaudeAccount({ children }: { children?: ReactNode }) {
+  const { status, loading, connect, disconnect, load } = useClaudeAccount();
+  const placeRef = useRef<HTMLDivElement>(null);
+  const isConnected = status.state === 'present';
+  useKeptFocus(placeRef, isConnected);
+  return (
+    <div ref={placeRef} className="tavren-claude">
+      {children}
+      {isConnected ? (
+        <Connected status={status} onDisconnect={disconnect} onChanged={load} />
+      ) : (
+        <Connect isExpired={status.state === 'expired'} isLoading={loading} onConnect={connect} />
+      )}
+    </div>
   );
 }
 

@@ -28,9 +28,11 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
   const browserRef = useRef<HTMLButtonElement>(null);
   const rememberId = useId();
   useEffect(() => session.forgetError, [session]);
+  const hadLink = useRef(false);
   useEffect(() => {
     // Back from the code, whose button is gone.
-    if (!link) leaveFocus(null, browserRef.current);
+    if (!link && hadLink.current) leaveFocus(null, browserRef.current);
+    hadLink.current = link !== null;
   }, [link]);
 
   const email = typedEmail ?? remember.email ?? '';

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { KeptConversation, KeptConversationResult } from '../../../bridge/assistant.ts';
+import type { EngineEvent } from '../../engine/events.ts';
+import { createTavrenChat } from './chat.ts';
+
+interface Call {
+  conversationId: string;
+  text: string;
+  onDelta(text: string): void;
+  onDone(isOk?: boolean, reason?: string, conversationId?: string): void;
+  onToolCall(tool: string): void;
+}
+type Handshake = { ok: true } | { ok: false; reason: string };
+
+const settle = () => new Promise((done) => setImmediate(done));
+const you = (text: string) => ({ who: 'you' as const, text });
+const tavren = (text: string) => ({ who: 'tavren' as const, text });
+
+async function openChat(
+  found: KeptConversationResult | Promise<KeptConversationResult> = { ok: true, conversation: null },
+  handshake: () => Promise<Handshake> = async () => ({ ok: true }),
+) {
+  const calls: Call[] = [];
+  const kept: (KeptConversation | null)[] = [];
+  const drawings: (() => void)[] = [];
+  let tell: (event: EngineEvent) => void = () => {};
+  const chat = createTavrenChat({
+    auth: {
+      chat(conversationId, text, onDelta, onDone, onToolCall, ...others) {
+        assert.deepEqual(others, []);
+        calls.push({ conversationId, text, onDelta, onDone, onToolCall } as Call);
+        return handshake();
+      },
+    },
+    live: {
+      async keepConversation(conversation) {
+        kept.push(conversation);
+        return { ok: true };
+      },
+      keptConversation: async () => found,
+      onEngineEvent(listener) {
+        tell = listener;
+        return () => {};
+      },
+    },
+    beforeNextPicture: (draw) => void drawings.push(draw),
+  });
+  const leave = chat.attend();
+  await settle();
+  return {
+    chat,
+    calls,
+    kept,
+    leave,
+    draw: () => drawings.splice(0).forEach((draw) => draw()),
+    tell: (event: EngineEvent) => tell(event),
+    async ask(text: string) {
+      assert.ok(chat.send(text));
+      await settle();
+      return calls.at(-1)!;
+    },
+    said: () => chat.snapshot().turns,
+  };
+}
+
+test('a reply is one turn, however many pieces it comes in, and names the conversation for the next message', async () => {
+  const { chat, ask, draw, said, kept } = await openChat();
+  const first = await ask('  Ferries? ');
+  assert.deepEqual([first.conversationId, first.text], ['', 'Ferries?']);
+  assert.equal(chat.send('And boats?'), false);
+  for (const piece of ['Hel', 'lo', ' world']) first.onDelta(piece);
+  draw();
+  assert.deepEqual(said(), [you('Ferries?'), tavren('Hello world')]);
+  first.onToolCall('mail_search');
+  assert.deepEqual(chat.snapshot().tools, ['mail_search']);
+  first.onDelta('At nine.');
+  first.onDone(true, undefined, 'c-1');
+  const conversation = [you('Ferries?'), tavren('Hello world\n\nAt nine.')];
+  assert.deepEqual([said(), chat.snapshot().tools], [conversation, []]);
+  assert.deepEqual(kept.at(-1), { conversationId: 'c-1', turns: conversation, truncated: false });
+  assert.equal((await ask('And boats?')).conversationId, 'c-1');
+});
+
+test('what is said to a conversation that was left is heard by no other', async () => {
+  const leavings: [string, (open: Awaited<ReturnType<typeof openChat>>) => void][] = [
+    ['begun anew', ({ chat }) => chat.newConversation()],
+    ['mail erased', ({ tell }) => tell({ event: 'mail_erasing' })],
+    ['signed out', ({ leave }) => leave()],
+  ];
+  for (const [name, leaveIt] of leavings) {
+    const open = await openChat();
+    const old = await open.ask('Old?');
+    old.onDelta('Old ');
+    leaveIt(open);
+    const { length } = open.kept;
+    old.onDelta('answer');
+    open.draw();
+    old.onToolCall('mail_search');
+    old.onDone(true, undefined, 'old-id');
+    assert.equal(open.kept.length, length, name);
+    if (name === 'signed out') continue;
+    assert.deepEqual(open.said(), [], name);
+    assert.equal((await open.ask('New?')).conversationId, '', name);
+    assert.deepEqual(open.said(), [you('New?'), tavren('')], name);
+  }
+});
+
+const failures: [name: string, handshake: () => Promise<Handshake>, end: (call: Call) => void, turns: string[]][] = [
+  [
+    'a refusal',
+    async () => ({ ok: false, reason: 'not_signed_in' }),
+    () => {},
+    ['Tavren couldn’t answer that — not_signed_in. Your message wasn’t sent; try again.'],
+  ],
+  [
+    'a call that breaks',
+    () => Promise.reject(new Error('gone')),
+    () => {},
+    ['Tavren couldn’t answer that. Your message wasn’t sent; try again.'],
+  ],
+  [
+    'a stream that breaks',
+    async () => ({ ok: true }),
+    ({ onDelta, onDone }) => {
+      onDelta('At ni');
+      onDone(false, 'stream_interrupted');
+    },
+    ['At ni', 'Tavren couldn’t answer that — stream_interrupted. Try again.'],
+  ],
+  [
+    'an answer without a word',
+    async () => ({ ok: true }),
+    ({ onDone }) => onDone(),
+    ['Tavren couldn’t answer that. Try again.'],
+  ],
+];
+for (const [name, handshake, end, turns] of failures) {
+  test(`${name} is told in the place of the answer, and the next message can be sent`, async () => {
+    const { chat, ask, said } = await openChat(undefined, handshake);
+    end(await ask('When?'));
+    await settle();
+    assert.deepEqual(said(), [you('When?'), ...turns.map(tavren)]);
+    assert.ok(chat.send('When?'));
+  });
+}
+
+test('a kept conversation goes on, and one that is lost is said to be', async () => {
+  const conversation = { conversationId: 'c-7', turns: [you('When?'), tavren('At nine.')], truncated: true };
+  const kept = Promise.withResolvers<KeptConversationResult>();
+  const { chat, calls, said } = await openChat(kept.promise);
+  // Whoever types faster than the disk answers means the old conversation.
+  chat.send('Sure?');
+  kept.resolve({ ok: true, conversation });
+  await settle();
+  assert.deepEqual([calls[0]!.conversationId, chat.snapshot().missing], ['c-7', 'earlier']);
+  assert.deepEqual(said(), [...conversation.turns, you('Sure?'), tavren('')]);
+
+  const cut = await openChat({ ok: true, conversation: { ...conversation, turns: [you('When?')] } });
+  assert.deepEqual(cut.said(), [you('When?'), tavren('Tavren couldn’t answer that. Try again.')]);
+
+  const lost = await openChat({ ok: false, reason: 'unreadable' });
+  assert.deepEqual([lost.chat.snapshot().missing, lost.said()], ['all', []]);
+  assert.equal((await lost.ask('When?')).conversationId, '');
+});
