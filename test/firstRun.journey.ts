@@ -73,6 +73,8 @@ test('the keyboard alone leads a new user through the first steps to the inbox, 
   await application.press('Enter');
   await begin('Add your sign-off', 'Continue');
   await application.press('Enter');
+  await begin('Choose your default view', 'Continue');
+  await application.press('Enter');
   await begin("You're all set", 'Open my inbox');
   await application.press('Enter');
   // The mail may have been there already, below the last of the first steps.

@@ -24,6 +24,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   contacts: async () => (await import('./bench/contacts.ts')).benchContacts(),
   erase: async () => (await import('./bench/erase.ts')).benchErase(),
   meaning: async () => (await import('./bench/meaning.ts')).benchMeaning(),
+  assistant: async () => (await import('./bench/assistant.ts')).benchAssistant(),
   'agent-search': async () => (await import('./bench/agentSearch.ts')).benchAgentSearch(),
   'agent-port': async () => (await import('./bench/agentPort.ts')).benchAgentPort(),
   'agent-log': async () => (await import('./bench/agentLog.ts')).benchAgentLog(),

@@ -48,6 +48,9 @@ const EFFECTS = {
   commandBar: () => () => results().length > 0,
   letter: (text: string) => () => isTyped(text) && results().length > 0,
   composer: () => isCursorInLetter,
+  /** Its greeting, above the outlines of the brief. */
+  digest: () => () =>
+    document.querySelector('.digest-head h3 ~ p') !== null && document.querySelector('.brief-outline') !== null,
   /** Another section of the settings than before, with what it has to show. */
   section: () => {
     const before = section()?.firstElementChild?.textContent;

@@ -10,11 +10,15 @@ export function SummaryBody({ summary }: { summary: Summary }) {
         </p>
       );
     case 'ready':
-      return (
-        <div className="summary-text" dir="auto">
-          {summary.answer.summary.trim()}
-        </div>
-      );
+      return summary.answer.summary
+        .trim()
+        .split(/\n\s*\n/)
+        .map((paragraph, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- they never change their order
+          <p key={index} className="summary-text" dir="auto">
+            {paragraph}
+          </p>
+        ));
     case 'empty':
       return <p className="summary-state">No summary is available for this thread yet.</p>;
     case 'unavailable':

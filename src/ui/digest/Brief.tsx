@@ -41,7 +41,7 @@ export function Brief(props: BriefProps) {
 
   const tryAgain = async ({ currentTarget }: MouseEvent<HTMLElement>) => {
     // The button may go with what it stands in.
-    moveFocus(currentTarget.closest<HTMLElement>('.brief'));
+    moveFocus(currentTarget.closest<HTMLElement>('.brief'), { preventScroll: true });
     setAsking(true);
     await model.refresh({ accountId });
     setAsking(false);

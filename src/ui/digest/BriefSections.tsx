@@ -57,21 +57,23 @@ export function BriefSections({ brief, ...props }: BriefSectionsProps) {
       >
         {card}
       </Section>
-      <Section name="actions" title="Connected actions" items={actionsIn(brief)}>
-        {({ actionSpec, why }) => (
-          <ConnectedActionCard
-            connector={connector}
-            spec={actionSpec}
-            entitlement={ENTITLEMENT_OF[actionSpec.action.kind]}
-            grantedEntitlements={grantedEntitlements}
-            autonomy={autonomy}
-            why={why}
-          />
-        )}
-      </Section>
-      <Section name="fyi" title="FYI" items={fyi}>
-        {card}
-      </Section>
+      <div className="brief-beside">
+        <Section name="actions" title="Connected actions" items={actionsIn(brief)}>
+          {({ actionSpec, why }) => (
+            <ConnectedActionCard
+              connector={connector}
+              spec={actionSpec}
+              entitlement={ENTITLEMENT_OF[actionSpec.action.kind]}
+              grantedEntitlements={grantedEntitlements}
+              autonomy={autonomy}
+              why={why}
+            />
+          )}
+        </Section>
+        <Section name="fyi" title="FYI" items={fyi}>
+          {card}
+        </Section>
+      </div>
       {edge &&
         createPortal(
           <Section name="schedule" title="Today's schedule" items={todaysSchedule}>

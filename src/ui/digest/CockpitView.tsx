@@ -47,14 +47,16 @@ export function CockpitView(props: CockpitViewProps) {
   const [edge, setEdge] = useState<HTMLElement | null>(null);
   const threadId = caughtUp?.item.threadId;
   return (
-    <div className="digest">
-      <div ref={moveFocus} className="brief" tabIndex={-1}>
-        <DigestOfNow {...props} edge={edge} onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })} />
+    <>
+      <div className="digest">
+        <div ref={moveFocus} className="brief" tabIndex={-1}>
+          <DigestOfNow {...props} edge={edge} onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })} />
+        </div>
+        <aside>
+          <div ref={setEdge} />
+          <TodayAgenda onOpenEvent={props.onOpenEvent} />
+        </aside>
       </div>
-      <aside>
-        <div ref={setEdge} />
-        <TodayAgenda onOpenEvent={props.onOpenEvent} />
-      </aside>
       {connector && caughtUp && threadId && (
         <AIDrawer
           connector={connector}
@@ -66,7 +68,7 @@ export function CockpitView(props: CockpitViewProps) {
           }
         />
       )}
-    </div>
+    </>
   );
 }
 

@@ -47,7 +47,7 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
   }
   /** The pressed button goes, and none of the next ones may get a key that was meant for it. */
   const press = (act: () => unknown) => () => {
-    moveFocus(cardRef.current);
+    moveFocus(cardRef.current, { preventScroll: true });
     void act();
   };
   return (
@@ -119,7 +119,7 @@ function Previewed({ action, state, autonomy, titleId, press }: PreviewedProps) 
       </ol>
       <div className="card-actions">
         <Button
-          look="primary"
+          look={gate.blocked ? 'plain' : 'primary'}
           size="small"
           disabled={gate.blocked}
           isBusy={state.isBusy}

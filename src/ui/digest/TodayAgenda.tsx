@@ -75,7 +75,7 @@ function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
   const nextAt = ofToday.findIndex(({ fromMs, isBand }) => !isBand && fromMs > now);
   const isNow = (index: number) => index === (nextAt < 0 ? ofToday.length : nextAt);
   const nowLine = (
-    <li key="now" className="now" aria-label={`Now: ${formatClock(now)}`}>
+    <li key="now" className="today-now" aria-label={`Now: ${formatClock(now)}`}>
       {formatClock(now)}
     </li>
   );

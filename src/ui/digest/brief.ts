@@ -73,15 +73,15 @@ function shapeOf(body: unknown): BriefShape {
 
 const TEXTS = ['sender', 'senderInitials', 'snippet', 'time', 'threadId', 'stagedDraftId'] as const;
 
-/** Only what has a headline and a place can be shown. */
+/** Only what has a place and a headline can be shown; an action speaks for itself. */
 function readItem(raw: unknown): BriefItem | null {
   const { id, section, title, why, confidence, actionSpec, ...rest } = fieldsOf(raw);
-  if (!isOneOf(SECTIONS, section) || !isFilledText(title)) return null;
   const spec = parseConnectedActionSpec(actionSpec);
+  if (!isOneOf(SECTIONS, section) || !(spec || isFilledText(title))) return null;
   return {
     id: typeof id === 'string' ? id : '',
     section,
-    title,
+    title: typeof title === 'string' ? title : '',
     why: typeof why === 'string' ? why : '',
     // A word that nobody knows claims nothing.
     confidence: isOneOf(CONFIDENCES, confidence) ? confidence : 'low',

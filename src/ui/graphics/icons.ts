@@ -109,12 +109,12 @@ import Repeat from 'lucide-react/icons/repeat';
 import Reply from 'lucide-react/icons/reply';
 import ReplyAll from 'lucide-react/icons/reply-all';
 import Save from 'lucide-react/icons/save';
-import ScanEye from 'lucide-react/icons/scan-eye';
 import Search from 'lucide-react/icons/search';
 import Send from 'lucide-react/icons/send';
 import SendHorizontal from 'lucide-react/icons/send-horizontal';
 import ServerCog from 'lucide-react/icons/server-cog';
 import Settings from 'lucide-react/icons/settings';
+import ShieldAlert from 'lucide-react/icons/shield-alert';
 import ShieldBan from 'lucide-react/icons/shield-ban';
 import ShieldCheck from 'lucide-react/icons/shield-check';
 import Signature from 'lucide-react/icons/signature';
@@ -213,7 +213,7 @@ export const ICONS = {
   important: ChevronsUp,
   inbox: Inbox,
   indent: ListIndentIncrease,
-  'injection-scan': ScanEye,
+  'injection-scan': ShieldAlert,
   'insert-image': Image,
   'insert-table': Table,
   italic: Italic,

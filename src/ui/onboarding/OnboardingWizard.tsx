@@ -13,6 +13,7 @@ import { usePlace } from '../place.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useFocusTrap } from '../useFocusTrap.ts';
+import { DefaultViewStep } from './DefaultViewStep.tsx';
 import { ImportStep } from './ImportStep.tsx';
 import { SignatureStep } from './SignatureStep.tsx';
 import { ClaudeStep, ConnectStep, DoneStep, TavrenStep, WelcomeStep } from './simpleSteps.tsx';
@@ -134,6 +135,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
       />
     ),
     signature: <SignatureStep ref={stepRef} accountCount={accountCount} />,
+    inbox: <DefaultViewStep accountId={activeAccountId.trim()} />,
     done: <DoneStep />,
   }[stepId];
 

@@ -4,10 +4,13 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { SettingsState } from '../../../bridge/settings.ts';
+import { disconnectedConnector } from '../../connector/connector.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
+import { assistantOfPage } from '../assistant/aiConnector.ts';
 import { signatureDrafts } from '../settings/signatures/signatureDrafts.ts';
 import { DEFAULT_TARGET } from '../settings/signatures/signatureTargets.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { DefaultViewStep } from './DefaultViewStep.tsx';
 import { ONBOARDING_COMPLETE_SAVE_ERROR, OnboardingWizard, type OnboardingWizardProps } from './OnboardingWizard.tsx';
 import { canImportInto } from './ImportStep.tsx';
 
@@ -77,7 +80,7 @@ test('a sign-off that was written is saved by going on, which waits for that', a
   await press('Continue');
   assert.equal(title(), 'Add your sign-off');
   await answer(1, true);
-  assert.equal(title(), "You're all set");
+  assert.equal(title(), 'Choose your default view');
   assert.deepEqual(saved, ['Ada', 'Ada']);
 });
 
@@ -96,6 +99,35 @@ test('whoever typed a secret and goes on without having used it is told so, once
     await press('Continue');
   }
   assert.ok(screen.getByRole('dialog', { name: 'Bring your mail' }));
+});
+
+test('a window begins with the brief only where something writes one; a choice that was not kept is told', async () => {
+  let isFull = true;
+  const stored: string[] = [];
+  installTestBridge({
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS,
+    [IPC.getActiveView]: () => 'classic',
+    [IPC.setActiveView](...given: string[]) {
+      if (isFull) throw new Error('disk full');
+      stored.push(given.join());
+    },
+  });
+  const choice = (name: string) => screen.getByRole<HTMLInputElement>('radio', { name });
+  render(<DefaultViewStep accountId="acc:ada" />);
+  assert.deepEqual([choice('Cockpit').disabled, choice('Classic').disabled], [true, false]);
+  assert.ok(screen.getByText('Tavren cloud unreachable'));
+  assert.match(screen.getByRole('status').textContent, /^Cockpit needs the Tavren cloud/);
+
+  // The user's own Claude, without the cloud
+  act(() => assistantOfPage.set({ ...assistantOfPage.snapshot(), connector: disconnectedConnector() }));
+  assert.equal(choice('Cockpit').disabled, false);
+  await act(async () => choice('Cockpit').click());
+  assert.ok(screen.getByText('Couldn’t save your default view: disk full'));
+  assert.equal(choice('Classic').checked, true);
+  isFull = false;
+  await act(async () => choice('Cockpit').click());
+  assert.deepEqual([stored, choice('Cockpit').checked], [['acc:ada,cockpit'], true]);
 });
 
 test('mail is imported only into a mailbox that is there and chosen', () => {

@@ -1,7 +1,7 @@
 /** The steps of the first run, in their order. The mailbox comes first: nothing after it is needed to read mail. */
 
 export interface OnboardingStep {
-  id: 'welcome' | 'connect' | 'tavren' | 'ai' | 'import' | 'signature' | 'done';
+  id: 'welcome' | 'connect' | 'tavren' | 'ai' | 'import' | 'signature' | 'inbox' | 'done';
   title: string;
   /** A step with little to do stands below a picture, in the middle. */
   scene?: 'onboarding_welcome' | 'no_accounts' | 'onboarding_done';
@@ -30,5 +30,6 @@ export const ONBOARDING_STEPS: readonly OnboardingStep[] = [
   // It brings a "Skip for now" of its own.
   { id: 'import', title: 'Bring your mail', isOptional: false, primary: 'Continue' },
   { id: 'signature', title: 'Add your sign-off', isOptional: true, primary: 'Continue' },
+  { id: 'inbox', title: 'Choose your default view', isOptional: true, primary: 'Continue' },
   { id: 'done', title: "You're all set", scene: 'onboarding_done', isOptional: false, primary: 'Open my inbox' },
 ];
