@@ -29,6 +29,7 @@ export function BriefSections({ brief, ...props }: BriefSectionsProps) {
   const [mostShown, setMostShown] = useState(USUAL);
   const { needsResponse, fyi, todaysSchedule } = brief;
   const needed = needsResponse.slice(0, mostShown);
+  const nextItem = [...needed, ...fyi, ...todaysSchedule].find(({ stagedDraftId }) => stagedDraftId);
   const card = (item: BriefItem) => <BriefCard item={item} onReviewDraft={onPreviewDraft} onCatchMeUp={onCatchMeUp} />;
   return (
     <>
@@ -36,6 +37,7 @@ export function BriefSections({ brief, ...props }: BriefSectionsProps) {
         name="needs"
         title="Needs response"
         items={needed}
+        nextItem={nextItem}
         aside={
           <>
             <small aria-label={`${needed.length} of ${needsResponse.length} shown`}>
@@ -70,13 +72,13 @@ export function BriefSections({ brief, ...props }: BriefSectionsProps) {
             />
           )}
         </Section>
-        <Section name="fyi" title="FYI" items={fyi}>
+        <Section name="fyi" title="FYI" items={fyi} nextItem={nextItem}>
           {card}
         </Section>
       </div>
       {edge &&
         createPortal(
-          <Section name="schedule" title="Today's schedule" items={todaysSchedule}>
+          <Section name="schedule" title="Today's schedule" items={todaysSchedule} nextItem={nextItem}>
             {card}
           </Section>,
           edge,
@@ -100,6 +102,8 @@ interface SectionProps<Item> {
   name: string;
   title: string;
   items: readonly Item[];
+  /** Of all parts, what one would do first. */
+  nextItem?: BriefItem | undefined;
   aside?: ReactNode;
   children(item: Item): ReactNode;
 }
@@ -107,7 +111,7 @@ interface SectionProps<Item> {
 /** Nobody reads thousands, and drawing them takes its time. */
 const ITEMS_AT_ONCE = 20;
 
-function Section<Item extends BriefItem>({ name, title, items, aside, children }: SectionProps<Item>) {
+function Section<Item extends BriefItem>({ name, title, items, nextItem, aside, children }: SectionProps<Item>) {
   const titleId = useId();
   const [mostShown, setMostShown] = useState(ITEMS_AT_ONCE);
   if (items.length === 0) return null;
@@ -120,7 +124,9 @@ function Section<Item extends BriefItem>({ name, title, items, aside, children }
       </header>
       <ul>
         {items.slice(0, mostShown).map((item) => (
-          <li key={item.id}>{children(item)}</li>
+          <li key={item.id} data-next={item === nextItem || undefined}>
+            {children(item)}
+          </li>
         ))}
       </ul>
       {left > 0 && (

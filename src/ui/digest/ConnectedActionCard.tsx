@@ -2,7 +2,7 @@
 import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react';
 import { isFilledText, textsOf } from '../../../bridge/values.ts';
 import type { ActionSpec } from '../../connector/actions.ts';
-import { type DialStop, evaluateAutonomyGate } from '../../connector/autonomyGate.ts';
+import { autonomyAllowsCommit, type DialStop, evaluateAutonomyGate } from '../../connector/autonomyGate.ts';
 import { describeConnectedAction } from '../../connector/connectedActions.ts';
 import type { ConnectorError, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
@@ -51,7 +51,14 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
     void act();
   };
   return (
-    <article ref={cardRef} className="action-card" aria-labelledby={titleId} tabIndex={-1} data-phase={phase}>
+    <article
+      ref={cardRef}
+      className="action-card"
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      data-phase={phase}
+      data-open={autonomyAllowsCommit(autonomy) || undefined}
+    >
       <header>
         <h4 id={titleId}>{describeConnectedAction(spec.action)}</h4>
         {phase === 'proposed' && <Tag>Proposed</Tag>}
