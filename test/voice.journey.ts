@@ -73,7 +73,8 @@ test('what was spoken opens as a draft in the user’s tone, and leaves only thr
 
   await application.press('Ctrl+J');
   await application.untilShown('Hold to talk');
-  const held = application.act({ do: 'hold', selector: BUTTON, forMs: 2500 });
+  // A busy machine opens the microphone late.
+  const held = application.act({ do: 'hold', selector: BUTTON, forMs: 4000 });
   await application.untilShown('Listening…', { withinMs: 10_000 });
   await held;
   await application.untilShown('Nothing sends from here.');

@@ -90,14 +90,17 @@ test('a scan that tells nothing of use never reads as safe', async () => {
 });
 
 test('the expanded badge says below what is wrong, and nothing where all is well', async () => {
-  for (const [risk, role] of [
-    [0.9, 'alert'],
-    [0.4, 'note'],
-    [0, undefined],
+  for (const [risk, html, role, says] of [
+    [0.9, 'clean', 'alert', /They were sanitized and ignored/],
+    [0.9, 'dirty', 'alert', /They still stand in it and are ignored/],
+    [0.4, 'dirty', 'note', /second look/],
+    [0, 'dirty', undefined, /^$/],
   ] as const) {
-    render(scene(() => found(risk, 'dirty')).badge('a', { variant: 'expanded' }));
+    render(scene(() => found(risk, html)).badge('a', { variant: 'expanded' }));
     await act(async () => {});
-    assert.equal(document.querySelector('.shield-note')?.getAttribute('role'), role);
+    const note = document.querySelector('.shield-note');
+    assert.equal(note?.getAttribute('role'), role);
+    assert.match(note?.textContent ?? '', says);
     cleanup();
   }
 });

@@ -4,7 +4,7 @@ import { fieldsOf } from '../../../bridge/values.ts';
 import type { TavrenConnector } from '../../connector/connector.ts';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { SHIELD_DESCRIPTION, SHIELD_LABEL, verdictFromScan, type ShieldVerdict } from './shield.ts';
+import { describeVerdict, SHIELD_LABEL, verdictFromScan, type ShieldVerdict } from './shield.ts';
 
 export interface ShieldBadgeProps {
   connector: TavrenConnector;
@@ -35,7 +35,7 @@ export function ShieldBadge(props: ShieldBadgeProps) {
     );
   }
   const { level, sanitised } = scan;
-  const [label, description] = [SHIELD_LABEL[level], SHIELD_DESCRIPTION[level]];
+  const [label, description] = [SHIELD_LABEL[level], describeVerdict(scan)];
   const marker = level === 'danger' && sanitised && <strong>sanitized · instructions ignored</strong>;
   return (
     <>

@@ -28,6 +28,12 @@ export const SHIELD_DESCRIPTION: Record<ShieldLevel, string> = {
     'This message tried to give Tavren hidden instructions. They were sanitized and ignored — only you direct Tavren.',
 };
 
+/** Not every scan takes out what it finds. */
+export const describeVerdict = ({ level, sanitised }: Pick<ShieldVerdict, 'level' | 'sanitised'>): string =>
+  level === 'danger' && !sanitised
+    ? 'This message tried to give Tavren hidden instructions. They still stand in it and are ignored — only you direct Tavren.'
+    : SHIELD_DESCRIPTION[level];
+
 /** What is no number says nothing, least of all that a letter is safe. */
 export function levelForRisk(risk: unknown): ShieldLevel {
   if (typeof risk !== 'number' || Number.isNaN(risk)) return 'caution';
