@@ -82,7 +82,7 @@ test('what was spoken opens as a draft in the user’s tone, and leaves only thr
   const loudness = await application.evaluate<number>(`(async () => {
     const bytes = Uint8Array.from(atob('${audio}'), (sign) => sign.charCodeAt(0));
     const sound = await new OfflineAudioContext(1, 1, 48000).decodeAudioData(bytes.buffer);
-    return sound.duration > 2 && Math.max(...sound.getChannelData(0).map(Math.abs));
+    return sound.duration > 2 && sound.getChannelData(0).reduce((most, value) => Math.max(most, Math.abs(value)), 0);
   })()`);
   assert.ok(loudness > 0.1, `heard ${loudness}`);
   const { prompt } = claude.asked.at(-1)!;
