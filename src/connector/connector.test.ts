@@ -74,6 +74,39 @@ test('what the cloud says is taken out of its envelopes, and whatever else it do
   }
 });
 
+test('an answer of another shape is a failure, wherever somebody would act on it', async () => {
+  const preview = { humanSummary: 'Book it' };
+  const recordId = 'r';
+  const cases: [keyof TavrenConnector, unknown[], object[]][] = [
+    ['actionPreview', [null, {}, 'x', { intent: '' }], [{ intent: 'i' }]],
+    ['actionUndo', [null, {}, { recordId }], [{ recordId, verifyLink: 'https://x', undoneAt: '2030-01-01T00:00:00Z' }]],
+    [
+      'commandInterpret',
+      [
+        {},
+        'x',
+        { kind: 'search_results', threadIds: 'abc' },
+        { kind: 'previewed_action' },
+        { kind: 'answer', text: {} },
+      ],
+      [
+        { kind: 'answer', text: '' },
+        { kind: 'search_results', threadIds: [] },
+        { kind: 'previewed_action', preview },
+      ],
+    ],
+  ];
+  const error = { kind: 'upstream', message: 'Tavren’s answer could not be read.' };
+  for (const [name, unusable, usable] of cases) {
+    const ask = (answer: unknown) => {
+      const connector: TavrenConnector = cloud(answer).connect(session('tavren'));
+      return connector[name]({ requiredEntitlement: 'tavren' } as never);
+    };
+    for (const answer of unusable) assert.deepEqual(await ask(answer), { ok: false, error }, JSON.stringify(answer));
+    for (const value of usable) assert.deepEqual(await ask(value), { ok: true, value });
+  }
+});
+
 test('the main process carries the questions, without the token, and only its word chooses the cloud', async () => {
   const asked: unknown[] = [];
   let answer: ConnectorProxyResult = { ok: true, status: 200, body: '{"intent":" x "}' };

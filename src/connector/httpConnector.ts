@@ -1,5 +1,5 @@
 /** Asks the capabilities of the Tavren cloud. Who may not ask is told so here, without a request. */
-import { fieldsOf, isObject } from '../../bridge/values.ts';
+import { fieldsOf, isNonEmptyText, isObject } from '../../bridge/values.ts';
 import type { ConnectorError, Result, TavrenConnector } from './connector.ts';
 import { type ConnectorSession, type Entitlement, isEntitlement } from './session.ts';
 
@@ -17,6 +17,7 @@ export interface HttpConnectorConfig {
 
 export const CAPABILITIES_PATH = '/api/v1/tavren-mail/';
 
+const UNREADABLE = 'Tavren’s answer could not be read.';
 const upstream = (message = 'upstream error'): ConnectorError => ({ kind: 'upstream', message });
 const failed = (error: ConnectorError) => ({ ok: false, error }) as const;
 
@@ -36,18 +37,24 @@ export class HttpTavrenConnector implements TavrenConnector {
   draftCompose: TavrenConnector['draftCompose'] = (request) => this.#ask('draft/compose', request, 'tavren');
   sendDraft: TavrenConnector['sendDraft'] = (request) => this.#ask('draft/send', request, 'tavren');
   commandInterpret: TavrenConnector['commandInterpret'] = (request) =>
-    this.#ask('command/interpret', request, 'tavren');
-  actionPreview: TavrenConnector['actionPreview'] = (request) => this.#ask('action/preview', request, 'tavren');
+    this.#ask('command/interpret', request, 'tavren', isInterpretation);
+  actionPreview: TavrenConnector['actionPreview'] = (request) =>
+    this.#ask('action/preview', request, 'tavren', isPreview);
   actionCommit: TavrenConnector['actionCommit'] = (request) =>
     this.#ask('action/commit', request, request.requiredEntitlement);
   actionUndo: TavrenConnector['actionUndo'] = (request) =>
-    this.#ask('action/undo', request, request.requiredEntitlement);
+    this.#ask('action/undo', request, request.requiredEntitlement, isUndoReceipt);
   scanInbound: TavrenConnector['scanInbound'] = (request) => this.#ask('security/scan', request, 'tavren');
   voiceTranscribe: TavrenConnector['voiceTranscribe'] = (request) => this.#ask('voice/transcribe', request, 'tavren');
   voiceSynthesise: TavrenConnector['voiceSynthesise'] = (request) => this.#ask('voice/synthesise', request, 'tavren');
 
   /** An action declares what it needs; one that declares nothing is refused. */
-  async #ask<Value>(path: string, request: object, needed: Entitlement | undefined): Promise<Result<Value>> {
+  async #ask<Value>(
+    path: string,
+    request: object,
+    needed: Entitlement | undefined,
+    isUsable: (value: unknown) => boolean = () => true,
+  ): Promise<Result<Value>> {
     const session = this.#session();
     if (!session?.token || !(Date.parse(session.expiresAt) > Date.now())) return failed({ kind: 'unauthorized' });
     if (!needed || !session.entitlements.includes(needed)) {
@@ -60,10 +67,34 @@ export class HttpTavrenConnector implements TavrenConnector {
         body: JSON.stringify(request),
       });
       const refused = refusalOf(response.status, needed);
-      return refused ? failed(refused) : unwrapEnvelope<Value>(await response.json());
+      if (refused) return failed(refused);
+      const answer = unwrapEnvelope<Value>(await response.json());
+      return answer.ok && !isUsable(answer.value) ? failed(upstream(UNREADABLE)) : answer;
     } catch (error) {
       return failed(upstream(wordsFor(error)));
     }
+  }
+}
+
+/** Without the cloud's permission nothing can be confirmed. */
+const isPreview = (value: unknown) => isNonEmptyText(fieldsOf(value)['intent']);
+
+const isUndoReceipt = (value: unknown) => {
+  const { recordId, undoneAt } = fieldsOf(value);
+  return isNonEmptyText(recordId) && isNonEmptyText(undoneAt);
+};
+
+function isInterpretation(value: unknown): boolean {
+  const { kind, text, preview, threadIds } = fieldsOf(value);
+  switch (kind) {
+    case 'answer':
+      return typeof text === 'string';
+    case 'previewed_action':
+      return typeof fieldsOf(preview)['humanSummary'] === 'string';
+    case 'search_results':
+      return Array.isArray(threadIds) && threadIds.every((id) => typeof id === 'string');
+    default:
+      return false;
   }
 }
 
@@ -71,7 +102,7 @@ export class HttpTavrenConnector implements TavrenConnector {
 function wordsFor(error: unknown): string | undefined {
   const { message } = error instanceof Error ? error : { message: '' };
   if (message.startsWith('network:')) return 'Tavren can’t be reached right now.';
-  if (message === 'bad_response' || error instanceof SyntaxError) return 'Tavren’s answer could not be read.';
+  if (message === 'bad_response' || error instanceof SyntaxError) return UNREADABLE;
   return message || undefined;
 }
 

@@ -54,6 +54,15 @@ test('a brief names conversations of the inbox alone, and nobody forges a line o
 test('an answer without a list is no empty brief, and an empty inbox asks nobody', async () => {
   const { connector } = claude('All is well!', { getBriefContext: async () => inbox });
   assert.equal(faultOf(await connector.briefGenerate({ account })), 'upstream');
+  const named = async (threadId: unknown) => {
+    const says = JSON.stringify([{ threadId, title: 'Pay Ann' }]);
+    return claude(says, { getBriefContext: async () => inbox }).connector.briefGenerate({ account });
+  };
+  for (const name of ['t1', 'thread:t1', '[thread:t1]']) {
+    assert.equal(valueOf(await named(name)).items[0]?.threadId, 't1', name);
+  }
+  assert.equal(valueOf(await named(null)).items[0]?.id, 'local-brief-0');
+  assert.equal(faultOf(await named('t9')), 'upstream');
   const { asked, connector: idle } = claude('[]');
   assert.deepEqual(valueOf(await idle.briefGenerate({ account })), { items: [] });
   assert.equal(asked.length, 0);
@@ -80,7 +89,15 @@ test('a draft knows the newest message and the user’s tone, and signs of its f
   const { draft: letter } = valueOf(await plain.connector.draftCompose({ account, intent: 'Tell them' }));
   assert.deepEqual(letter, { to: [], subject: 'Tell them', bodyHtml: '<p>One &amp; all.</p><p>Two.</p>' });
   assert.ok(!plain.asked[0]!.system!.includes('writing style'));
-  assert.equal(faultOf(await claude('{"subject":"Re').connector.draftCompose({ account, intent: 'x' })), 'upstream');
+  const forms = [
+    '{"subject":"Re',
+    '{"subject":"Hi","bodyHtml":""}',
+    '{"subject":"Hi","body":"<p>Yes</p>"}',
+    'Here it is:\n{"subject":"Hi","bodyHtml":"<p>a\nb</p>"}',
+  ];
+  for (const form of forms) {
+    assert.equal(faultOf(await claude(form).connector.draftCompose({ account, intent: 'x' })), 'upstream', form);
+  }
 });
 
 test('a scan keeps to its range, and a letter that is too long is never called safe', async () => {

@@ -55,6 +55,8 @@ export const STYLE_EXCERPT_MAX_COUNT = 5;
 export const STYLE_EXCERPT_MAX_CHARS = 1200;
 /** What has not been read to its end is not called safe. */
 const LEAST_RISK_OF_PART = 0.2;
+/** Signs of the form that a letter was to come in, instead of a letter. */
+const IS_FORM = /^(?:```\w*\s*)?\{|"(?:subject|body\w*)"\s*:/;
 
 const CONFIDENCES: readonly Confidence[] = ['high', 'medium', 'low'];
 const asConfidence = (value: unknown): Confidence => (isOneOf(CONFIDENCES, value) ? value : 'medium');
@@ -98,11 +100,14 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     if (!answer.ok) return answer;
     const chosen = extractJson(answer.value);
     if (!Array.isArray(chosen)) return upstream(UNREADABLE);
-    const known = new Set(shown.map(({ threadId }) => threadId));
+    // It may name them as they stand in the list.
+    const known = new Map(
+      shown.flatMap(({ threadId: id }) => [id, `thread:${id}`, `[thread:${id}]`].map((name) => [name, id])),
+    );
     const items = chosen.slice(0, BRIEF_MAX_ITEMS).flatMap((raw: unknown, index): BriefItem[] => {
-      const { threadId, title, why, confidence } = fieldsOf(raw);
-      const isOfInbox = threadId === undefined || (typeof threadId === 'string' && known.has(threadId));
-      if (!isNonEmptyText(title) || !isOfInbox) return [];
+      const { threadId: name, title, why, confidence } = fieldsOf(raw);
+      const threadId = known.get(name as string);
+      if (!isNonEmptyText(title) || (name != null && threadId === undefined)) return [];
       return [
         {
           id: threadId ?? `local-brief-${index}`,
@@ -114,7 +119,8 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
         },
       ];
     });
-    return { ok: true, value: { items } };
+    // Things that nobody can make out don't say that there is nothing.
+    return items.length === 0 && chosen.length > 0 ? upstream(UNREADABLE) : { ok: true, value: { items } };
   }
 
   async function draftCompose(request: DraftComposeRequest): Promise<Result<DraftComposeResponse>> {
@@ -141,10 +147,8 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     ];
     const answer = await ask({ prompt: prompt.join('\n'), system, maxTokens: 2000 });
     if (!answer.ok) return answer;
-    const written = extractJson(answer.value);
-    // Signs of its form instead of a letter
-    if (written === undefined && /^(?:```\w*\s*)?\{/.test(answer.value.trim())) return upstream(UNREADABLE);
-    const { subject, bodyHtml } = fieldsOf(written);
+    const { subject, bodyHtml } = fieldsOf(extractJson(answer.value));
+    if (!isFilledText(bodyHtml) && IS_FORM.test(answer.value.trim())) return upstream(UNREADABLE);
     return {
       ok: true,
       value: {

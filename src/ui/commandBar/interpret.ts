@@ -1,5 +1,6 @@
 /** Puts a request in the user's own words to the assistant. The last request wins, whatever the order of the answers. */
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { isOneOf } from '../../../bridge/values.ts';
 import type {
   CommandInterpretResponse,
   Confidence,
@@ -24,12 +25,15 @@ export interface UseInterpret {
 
 const IDLE: InterpretState = { status: 'idle' };
 
+/** A word that nobody knows claims nothing. */
+const asConfidence = (value: unknown): Confidence => (isOneOf(['high', 'medium'] as const, value) ? value : 'low');
+
 function stateOf(result: Result<CommandInterpretResponse>): InterpretState {
   if (!result.ok) return { status: 'error', error: result.error };
   const response = result.value;
   switch (response.kind) {
     case 'answer':
-      return { status: 'answer', text: response.text, confidence: response.confidence };
+      return { status: 'answer', text: response.text, confidence: asConfidence(response.confidence) };
     case 'previewed_action':
       return { status: 'previewed', response };
     case 'search_results':
