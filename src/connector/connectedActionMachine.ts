@@ -6,6 +6,7 @@ import {
   connectedActionFailureMessage,
   isActionReceipt,
   mayHaveCommitted,
+  noteToConfirm,
 } from './connectedActions.ts';
 import type { ConnectorError, TavrenConnector } from './connector.ts';
 import type { Entitlement } from './session.ts';
@@ -36,11 +37,12 @@ export type ActionPhase = { spec: ActionSpec } & (
   | { phase: 'previewed'; preview: ActionPreview; previewId: string }
   | { phase: 'committing' }
   | { phase: 'verified'; receipt: ActionReceipt }
-  /** `isUncertain`: it may have been booked all the same. */
-  | { phase: 'failed'; error: ConnectorError; isUncertain?: true }
+  /** `isUncertain`: it may have been booked all the same. `isDeclined`: nobody said yes. */
+  | { phase: 'failed'; error: ConnectorError; isUncertain?: true; isDeclined?: true }
 );
 
 const NOT_CONFIRMED = 'It was not confirmed. Nothing was committed.';
+const TOO_LONG = 'Its note is too long to be shown to you whole, so it can’t be confirmed here. Nothing was committed.';
 const NO_RAIL = 'This window can’t confirm actions. Nothing was committed.';
 
 export class ConnectedActionMachine {
@@ -71,6 +73,7 @@ export class ConnectedActionMachine {
   async preview(): Promise<ActionPhase> {
     if (this.#phase.phase !== 'proposed') return this.#phase;
     const spec = this.#spec;
+    if (noteToConfirm(spec.action) === null) return this.#fail(TOO_LONG);
     const answer = await this.#connector.actionPreview({ spec });
     if (!answer.ok) return this.#turnTo({ spec, phase: 'failed', error: answer.error });
     const preview = answer.value;
@@ -96,7 +99,7 @@ export class ConnectedActionMachine {
     const consent = await rail
       .confirmConnectedAction({ spec, requiredEntitlement, intent, intentExpiresAt })
       .catch(() => ({ ok: false }) as const);
-    if (!consent.ok) return this.#fail(NOT_CONFIRMED);
+    if (!consent.ok) return this.#fail(NOT_CONFIRMED, { isDeclined: true });
     // The question may have stood open past it.
     const after = expired();
     if (after) return this.#fail(connectedActionFailureMessage(after));
@@ -105,8 +108,13 @@ export class ConnectedActionMachine {
     const result = await rail
       .commitConnectedAction({ spec, requiredEntitlement, intentToken: consent.token })
       .catch(() => ({ ok: false, reason: 'network:unanswered' }) as const);
-    if (!result.ok) return this.#fail(connectedActionFailureMessage(result.reason), mayHaveCommitted(result.reason));
-    if (!isActionReceipt(result.receipt)) return this.#fail(connectedActionFailureMessage('no_receipt'), true);
+    if (!result.ok)
+      return this.#fail(
+        connectedActionFailureMessage(result.reason),
+        mayHaveCommitted(result.reason) ? { isUncertain: true } : {},
+      );
+    if (!isActionReceipt(result.receipt))
+      return this.#fail(connectedActionFailureMessage('no_receipt'), { isUncertain: true });
     return this.#turnTo({ spec, phase: 'verified', receipt: result.receipt });
   }
 
@@ -119,9 +127,9 @@ export class ConnectedActionMachine {
       : this.#phase;
   }
 
-  #fail(message: string, isUncertain = false): ActionPhase {
+  #fail(message: string, more: { isUncertain?: true; isDeclined?: true } = {}): ActionPhase {
     const error = { kind: 'invalid_request', message } as const;
-    return this.#turnTo({ spec: this.#spec, phase: 'failed', error, ...(isUncertain && { isUncertain }) });
+    return this.#turnTo({ spec: this.#spec, phase: 'failed', error, ...more });
   }
 
   #turnTo(phase: ActionPhase): ActionPhase {

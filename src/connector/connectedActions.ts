@@ -5,6 +5,15 @@ import type { ActionReceipt, ActionSpec, ConnectedActionClass } from './actions.
 
 export const MAX_CONNECTED_ACTION_INTENT_LENGTH = 4096;
 
+/** More would push the buttons out of the question's window, and nobody would read it. */
+const LONGEST_NOTE = 1500;
+
+/** Whoever confirms an action sees all of it. Null where that can't be. */
+export function noteToConfirm(action: ConnectedActionClass): string | null {
+  const note = action.kind === 'kelvo_lead_draft' ? neutraliseDialogText(action.note).replace(/\s+/g, ' ').trim() : '';
+  return note.length > LONGEST_NOTE ? null : note;
+}
+
 /** Why the cloud refuses its own permission. */
 export const SERVER_INTENT_CODES = [
   'intent_missing',

@@ -9,6 +9,7 @@ import {
   connectedActionExpiryFailure,
   describeConnectedAction,
   isActionReceipt,
+  noteToConfirm,
   parseConnectedActionSpec,
   serverIntentFailure,
   validConnectedActionIntent,
@@ -20,8 +21,6 @@ import { connectedActionBind } from '../sending/digests.ts';
 import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 
-/** More would push the buttons out of the window, and nobody would read it. */
-const LONGEST_NOTE = 1500;
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 export interface ConfirmPorts {
@@ -54,15 +53,10 @@ export function createConfirmConnectedActionHandler({ gate, confirm, now = Date.
 
 /** Null for what can't be shown whole. */
 function detailOf({ action }: ActionSpec, entitlement: string): string | null {
-  const note = action.kind === 'kelvo_lead_draft' ? neutraliseDialogText(action.note).trim() : '';
-  if (note.length > LONGEST_NOTE) return null;
+  const note = noteToConfirm(action);
+  if (note === null) return null;
   const requires = neutraliseDialogText(entitlement).replaceAll('\n', ' ');
-  return [
-    describeConnectedAction(action),
-    ...(note ? [`Note: ${note.replace(/\s+/g, ' ')}`] : []),
-    '',
-    `Requires: ${requires}`,
-  ].join('\n');
+  return [describeConnectedAction(action), ...(note ? [`Note: ${note}`] : []), '', `Requires: ${requires}`].join('\n');
 }
 
 interface CommitBody {

@@ -217,7 +217,8 @@ test('whoever closes the Digest while something is booked finds it booked, and n
   fireEvent.click(confirmButton());
   await screen.findByText('Booking…');
   cleanup();
-  open({ connector, accountId: 'acc:a' });
+  // The user's own Claude has come meanwhile, which makes another connector.
+  open({ connector: { ...connector }, accountId: 'acc:a' });
   await screen.findByText('Booking…');
   await act(async () => book!({ ok: false, reason: 'network:closed' }));
   await screen.findByText('commit failed: network:closed');

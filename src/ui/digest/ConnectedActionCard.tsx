@@ -79,7 +79,7 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
       {phase === 'verified' && <Verified {...{ action, state, titleId, press }} />}
       {state.phase.phase === 'failed' && (
         <>
-          <p className="action-fault" role="alert">
+          <p {...(state.phase.isDeclined ? { role: 'status' } : { className: 'action-fault', role: 'alert' })}>
             {'message' in state.phase.error ? state.phase.error.message : briefFailureText(state.phase.error)}
           </p>
           {state.phase.isUncertain && (

@@ -85,12 +85,13 @@ const isBegun = ({ phase, isBusy, undo }: ConnectedActionState) =>
   (phase.phase === 'previewed' && isBusy) ||
   (phase.phase === 'failed' && phase.isUncertain === true);
 
-const known = new WeakMap<TavrenConnector, Map<string, ConnectedAction>>();
+/** By who undoes them: that stays the same when the user's own Claude comes or goes, and not for the next person. */
+const known = new WeakMap<TavrenConnector['actionUndo'], Map<string, ConnectedAction>>();
 
 /** Whoever closes the Digest while something is booked finds it booked later, and not proposed once more. */
 export function connectedActionFor(spec: ActionSpec, connector: TavrenConnector): ConnectedAction {
-  const actions = known.get(connector) ?? new Map<string, ConnectedAction>();
-  known.set(connector, actions);
+  const actions = known.get(connector.actionUndo) ?? new Map<string, ConnectedAction>();
+  known.set(connector.actionUndo, actions);
   const name = JSON.stringify(spec);
   const before = actions.get(name);
   if (before && isBegun(before.snapshot())) return before;
