@@ -44,7 +44,8 @@ test('a page never gets the token, and keeps its assistant while a sign-in is re
   const session = { token: PAGE_TOKEN, entitlements: ['tavren', 'kelvo'] };
   assert.deepEqual(read(), {
     url: 'https://cloud',
-    session: { ...session, expiresAt: new Date(2_000_000).toISOString() },
+    // The token ends sooner, and is renewed without the page.
+    session: { ...session, expiresAt: new Date(1_000_000 + 30 * 24 * 3_600_000).toISOString() },
   });
   jwt = null;
   assert.deepEqual({ ...read().session, expiresAt: '' }, { ...session, expiresAt: '' });

@@ -35,8 +35,8 @@ export interface ConnectorConfigPorts {
   now?(): number;
 }
 
-/** The page asks again long before. */
-const AWAITED_MS = 5 * 60_000;
+/** The main process renews the token by itself, and the page asks anew only once a computer that slept is awake. */
+const KNOWN_FOR_MS = 30 * 24 * 60 * 60_000;
 
 /** While a sign-in is only being renewed, the page keeps its assistant, whose answers fail meanwhile. */
 export function createConnectorConfig({ apiUrl, getJwt, isSignedOut, now = Date.now }: ConnectorConfigPorts) {
@@ -45,7 +45,7 @@ export function createConnectorConfig({ apiUrl, getJwt, isSignedOut, now = Date.
     const session = sessionFromJwt(getJwt() ?? '', now);
     if (session) ({ entitlements } = session);
     else if (isSignedOut()) return { url: apiUrl(), session: null };
-    const expiresAt = session?.expiresAt ?? new Date(now() + AWAITED_MS).toISOString();
+    const expiresAt = new Date(now() + KNOWN_FOR_MS).toISOString();
     return { url: apiUrl(), session: { token: PAGE_TOKEN, entitlements, expiresAt } };
   };
 }

@@ -18,7 +18,7 @@ import { createTavrenAuthService } from './passwordSignIn.ts';
 import { createPlatformApiClient } from './platformApiClient.ts';
 import { RememberedCredentialStore } from './rememberedCredentials.ts';
 import { createSignInRuntime } from './signInRuntime.ts';
-import { subjectOf } from './sessionFromJwt.ts';
+import { isOver, subjectOf } from './sessionFromJwt.ts';
 import { createSurfaceSessionClient } from './surfaceSession.ts';
 import { type LocalToolExecutor, TavrenChatClient } from './tavrenChat.ts';
 import { passwordSessionIn, TavrenSessionStore } from './tokenSessionStore.ts';
@@ -128,8 +128,9 @@ export function createCloudSignIn({
   const renewForUse = () => Promise.race([runtime.renewForUse(), delay(LONGEST_RENEWAL_MS, undefined, { ref: false })]);
   /** Just after the start nobody has looked yet for the sign-in of the last run. */
   async function findSession(): Promise<void> {
-    if (runtime.getCurrentJwt() !== null) return;
-    if (runtime.currentSessionLapse() !== null) return renewForUse();
+    const jwt = runtime.getCurrentJwt();
+    if (jwt !== null && !isOver(jwt)) return;
+    if (jwt !== null || runtime.currentSessionLapse() !== null) return renewForUse();
     await Promise.race([runtime.bootstrapSession(), delay(LONGEST_SEARCH_MS, undefined, { ref: false })]);
   }
 
@@ -139,6 +140,7 @@ export function createCloudSignIn({
       getJwt: runtime.getCurrentJwt,
       isSignedOut,
       renewForUse: findJwt,
+      doubt: runtime.doubt,
       env,
       log: (line) => console.log(line),
     });

@@ -4,6 +4,7 @@
  * the session may end too, and is renewed as soon as the cloud is back: that is a failure of the network.
  */
 import { fieldsOf } from '../../../bridge/values.ts';
+import { isOver } from './sessionFromJwt.ts';
 import { type AskCloud, type CloudRequest, isSuccess, networkReason, unwrapData } from './cloudRequests.ts';
 
 export type PlatformGetResult =
@@ -30,25 +31,30 @@ export interface PlatformApiPorts {
   isSignedOut(): boolean;
   /** Tries to end an outage of the session, and takes no longer than somebody would wait. */
   renewForUse?(): Promise<void>;
+  /** The cloud has refused it. */
+  doubt?(jwt: string): Promise<void>;
   env: Record<string, unknown>;
   log(line: string): void;
 }
 
 export type PlatformApiClient = ReturnType<typeof createPlatformApiClient>;
 
-export function createPlatformApiClient({ ask, getJwt, isSignedOut, renewForUse, env, log }: PlatformApiPorts) {
+export function createPlatformApiClient({ ask, getJwt, isSignedOut, renewForUse, doubt, env, log }: PlatformApiPorts) {
   async function send(request: CloudRequest, verb: string = request.method) {
     const note = (outcome: string) => {
       // Read each time: it may be switched on while the program runs.
       if (env['TAVREN_DEBUG_PLATFORM_API'] === '1') log(`[platform-import] ${verb} ${request.path} → ${outcome}`);
     };
-    if (!getJwt() && !isSignedOut()) await renewForUse?.();
+    const known = getJwt();
+    // After the computer has slept, one that is over may still be there.
+    if (known ? isOver(known) : !isSignedOut()) await renewForUse?.();
     const jwt = getJwt();
     if (!jwt) {
       note('no_jwt (session not armed)');
       return { ok: false, reason: isSignedOut() ? 'no_jwt' : AWAITS_SESSION } as const;
     }
     const answer = await ask({ ...request, bearer: jwt });
+    if (answer.isAnswered && answer.status === 401) void doubt?.(jwt);
     note(answer.isAnswered ? `HTTP ${answer.status}` : `network:${answer.cause}`);
     return answer.isAnswered
       ? ({ ok: true, answer, retryAfterSeconds: parseRetryAfter(answer.headers.get('retry-after')) } as const)

@@ -26,6 +26,8 @@ export function expiryOf(jwt: string): number | null {
   return Number.isNaN(expiry) ? null : expiry;
 }
 
+export const isOver = (jwt: string, now = Date.now()): boolean => (expiryOf(jwt) ?? Infinity) <= now;
+
 /** Whose it is; null when the token does not tell. */
 export function subjectOf(jwt: string): string | null {
   const { sub } = claimsOf(jwt);

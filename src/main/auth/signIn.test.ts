@@ -98,6 +98,26 @@ test.each(refusals)('%s is no sign-in', async (_name, change, reason, kept) => {
   assert.equal(runtime.getCurrentJwt() !== null, kept.length > 0);
 });
 
+test('a session that was ended elsewhere ends here too, once the cloud refuses its token', async () => {
+  for (const isRemembered of [false, true]) {
+    const { login, cloud, runtime, pushes, asked, settle } = await open();
+    await login(isRemembered);
+    const jwt = runtime.getCurrentJwt()!;
+    // One question was refused, and the session is good.
+    await runtime.doubt(jwt);
+    await runtime.doubt(jwt);
+    assert.equal(asked.filter((name) => name === 'session').length, 2);
+    assert.deepEqual([runtime.getCurrentJwt(), pushes()], [jwt, []]);
+
+    await login(isRemembered);
+    cloud.session = () => [401];
+    await runtime.doubt(runtime.getCurrentJwt()!);
+    await settle();
+    assert.deepEqual(pushes().at(-1), lapsed('password', 'grant_rejected', false));
+    assert.equal(runtime.getCurrentJwt(), null);
+  }
+});
+
 test('without a keychain nothing is written, and the user learns it', async () => {
   const { login, cipher, files, call } = await open();
   cipher.isAvailable = false;

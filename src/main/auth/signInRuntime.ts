@@ -63,6 +63,7 @@ export function createSignInRuntime(ports: SignInPorts) {
   let bootstrapping: Promise<boolean> | null = null;
   let hasLooked = false;
   let isDisposed = false;
+  let doubted: string | undefined;
 
   const tellJwt = () => Array.from(jwtListeners).forEach((listener) => listener(jwt));
   function setJwt(value: string | null): void {
@@ -285,8 +286,18 @@ export function createSignInRuntime(ports: SignInPorts) {
     },
     /** Somebody needs the cloud, and an outage may be over: that is no time to wait for the next attempt. */
     async renewForUse(): Promise<void> {
-      if (next?.isRetry && now() - next.sinceMs >= SHORTEST_PAUSE_MS) next.run();
+      if (next && (next.isRetry ? now() - next.sinceMs >= SHORTEST_PAUSE_MS : now() >= next.dueMs)) next.run();
       await renewing;
+    },
+    /** The cloud has refused this token to somebody: its session may have been ended elsewhere. Looked into once. */
+    async doubt(token: string): Promise<void> {
+      if (token !== jwt || token === doubted) return;
+      doubted = token;
+      const armed = await arm(token, turn);
+      // Nothing is to come next while a renewal is on its way, which finds out by itself.
+      if (armed.ok || !armed.isRejected || token !== jwt || !next) return;
+      retryLater(deviceSession.isSignedIn() ? 'device' : 'password');
+      next.run();
     },
     dispose(): Promise<void> {
       isDisposed = true;
