@@ -62,7 +62,7 @@ test('only a low number reads as safe', () => {
 test('a letter is scanned once, and what is found about another one is dropped', async () => {
   const answers: Record<string, (answer: Answer) => void> = {};
   const { scanned, verdicts, badge } = scene((messageId) => new Promise((answer) => (answers[messageId] = answer)));
-  const { rerender } = render(badge('a'));
+  const { rerender, unmount } = render(badge('a'));
   assert.equal(shown()[0], 'scanning');
   rerender(badge('b'));
   await act(async () => answers['a']!(found(0, 'dirty')));
@@ -73,6 +73,10 @@ test('a letter is scanned once, and what is found about another one is dropped',
   assert.deepEqual([scanned, verdicts], [['a', 'b'], [['b', 'danger', 'clean']]]);
   assert.deepEqual(shown(), ['danger', 'Injection blockedsanitized · instructions ignored']);
   assert.match(screen.getByRole('img').getAttribute('aria-label')!, /^Message trust: Injection blocked\. This message/);
+  unmount();
+  render(badge('b'));
+  await act(async () => {});
+  assert.deepEqual([shown()[0], scanned], ['danger', ['a', 'b']]);
 });
 
 test('a scan that tells nothing of use never reads as safe', async () => {

@@ -69,6 +69,25 @@ async function scanned(connector: TavrenConnector, messageId: string, bodyHtml: 
   }
 }
 
+const MOST_KEPT = 50;
+const scans = new WeakMap<TavrenConnector, Map<string, Promise<Scan>>>();
+
+/** Each scan is paid and sends the letter away, so what was found once is kept while the badge comes and goes. */
+function scannedOnce(connector: TavrenConnector, messageId: string, bodyHtml: string): Promise<Scan> {
+  const kept = scans.get(connector) ?? new Map<string, Promise<Scan>>();
+  scans.set(connector, kept);
+  const letter = JSON.stringify([messageId, bodyHtml]);
+  const before = kept.get(letter);
+  if (before) return before;
+  const scan = scanned(connector, messageId, bodyHtml);
+  kept.set(letter, scan);
+  if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!);
+  void scan.then((found) => {
+    if (found === 'failed') kept.delete(letter);
+  });
+  return scan;
+}
+
 function useScan({ connector, messageId, purifiedHtml, onVerdict }: ShieldBadgeProps): Scan {
   const letter = useMemo(() => ({ connector, messageId, purifiedHtml }), [connector, messageId, purifiedHtml]);
   const [found, setFound] = useState<{ letter: object; scan: Scan }>();
@@ -78,7 +97,7 @@ function useScan({ connector, messageId, purifiedHtml, onVerdict }: ShieldBadgeP
   });
   useEffect(() => {
     let isShown = true;
-    void scanned(letter.connector, letter.messageId, letter.purifiedHtml).then((scan) => {
+    void scannedOnce(letter.connector, letter.messageId, letter.purifiedHtml).then((scan) => {
       if (isShown) settle(scan);
     });
     return () => void (isShown = false);

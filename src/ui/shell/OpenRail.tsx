@@ -10,7 +10,7 @@ import { later } from '../later.tsx';
 import { useSelectionInHand } from '../mailbox/inboundSelection.ts';
 import { onSignInWanted } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
-import { catchFocus } from './navigation.ts';
+import { catchFocus, useOpenView, type Navigation } from './navigation.ts';
 
 const AssistantRail = later(async () => (await import('../assistantRail/AssistantRail.tsx')).AssistantRail);
 
@@ -20,15 +20,17 @@ const isSessionUsable = () => {
   return isUsable || (sessionLapse === null && !probeFailed);
 };
 
-export function OpenRail() {
+export function OpenRail({ go }: { go: Navigation }) {
   const { isOpen, wasOpened } = useSyncExternalStore(railPlace.subscribe, railPlace.snapshot);
   useEffect(() => onSignInWanted(railPlace.open), []);
-  return wasOpened && <Rail isOpen={isOpen} />;
+  return wasOpened && <Rail isOpen={isOpen} go={go} />;
 }
 
-function Rail({ isOpen }: { isOpen: boolean }) {
+function Rail({ isOpen, go }: { isOpen: boolean; go: Navigation }) {
   const { accounts, activeAccountId } = useAccounts();
   const { connector } = useAssistant();
+  const letter = useSelectionInHand();
+  const isLetterCovered = useOpenView(go) !== null;
   useEffect(() => {
     if (!isOpen) catchFocus();
   }, [isOpen]);
@@ -41,7 +43,7 @@ function Rail({ isOpen }: { isOpen: boolean }) {
         platformSessionUsable={useSyncExternalStore(tavrenSession.subscribe, isSessionUsable)}
         connector={connector}
         accountId={activeAccountId ?? undefined}
-        inboundMessage={useSelectionInHand()}
+        inboundMessage={isLetterCovered ? null : letter}
         onShieldVerdict={keepVerdict}
         {...(accounts.length > 0 && { onCompose: requestCompose })}
       />

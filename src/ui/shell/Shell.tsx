@@ -93,7 +93,7 @@ export function Shell({ platform }: { platform: string }) {
           </ErrorBoundary>
           <OpenView platform={platform} go={go} />
         </main>
-        <OpenRail />
+        <OpenRail go={go} />
       </div>
       <ErrorBoundary label="The command bar">
         <OpenCommandBar go={go} />
