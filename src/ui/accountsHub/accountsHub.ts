@@ -229,6 +229,8 @@ export const accountsHub = {
 export const knownAccount = (accountId: AccountId): AccountSummary | undefined =>
   openHub?.snapshot().accounts.find((account) => account.accountId === accountId);
 
+export const knownStatuses = (): AccountStatuses => openHub?.snapshot().accountStatuses ?? new Map();
+
 export const addressOf = (accountId: AccountId): string | undefined => knownAccount(accountId)?.email;
 
 /** A mailbox that was just added, which the list does not have yet. */

@@ -9,11 +9,13 @@ import {
   type ConnectorRuntimeConfig,
   hasLiveConnectorConfig,
 } from '../../connector/runtimeConfig.ts';
-import { knownAccount } from '../accountsHub/accountsHub.ts';
+import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { knownAccount, knownStatuses } from '../accountsHub/accountsHub.ts';
 import { type Assistant, assistantOfPage } from '../assistant/aiConnector.ts';
 import { claudeAccountStore } from '../assistant/claudeAccount.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled, type Polled } from '../createPolled.ts';
+import { fetchedMailboxes, unsyncedMailboxes } from '../mailbox/threadList/listCondition.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { onSignInChange } from '../tavrenSession/tavrenSession.ts';
 import { createAssistantMail } from './assistantMail.ts';
@@ -25,6 +27,12 @@ export function FollowAssistant(): null {
   return null;
 }
 
+function isMailOnItsWay(account: AccountSummary): boolean {
+  const statuses = knownStatuses();
+  const waiting = [unsyncedMailboxes([account], statuses, Date.now()), fetchedMailboxes([account], statuses)];
+  return waiting.some((found) => Object.hasOwn(found, account.accountId));
+}
+
 export function followAssistant(): () => void {
   const { live, claude } = getBridge();
   // What can't be asked now is asked again; meanwhile all stays as it was.
@@ -33,7 +41,7 @@ export function followAssistant(): () => void {
     () => live.getConnectorConfig().catch(lastKnown),
     LOOK_EVERY_MS,
   );
-  const mail = createAssistantMail(live, knownAccount);
+  const mail = createAssistantMail(live, knownAccount, isMailOnItsWay);
   const ownClaude = localClaudeConnector({ complete: claude.aiComplete, mail });
   const fetch = bridgedConnectorFetch(live.connectorFetch);
   // One for as long as somebody is signed in: with another one, every view would ask anew.

@@ -1,6 +1,7 @@
 /** The mail that the user's own Claude gets to read, from wherever it is kept. Only what is asked for leaves this computer. */
 import type { BriefContextItem, LocalClaudeMail } from '../../connector/localClaude.ts';
 import { authoredText } from '../../data/render/authoredText.ts';
+import { htmlToText } from '../../data/render/htmlToText.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { accountIdOfCloudThread } from '../../shared/cloudIds.ts';
@@ -11,6 +12,8 @@ import { readSentSamples } from '../settings/signatures/sentSamples.ts';
 
 const BRIEF_ROWS = 40;
 const STYLE_LETTERS = 5;
+const FIRST_LETTERS_MS = 60_000;
+const LOOK_EVERY_MS = 1000;
 
 export type AssistantMailBridge = Pick<
   TavrenBridge['live'],
@@ -20,13 +23,25 @@ export type AssistantMailBridge = Pick<
 export function createAssistantMail(
   live: AssistantMailBridge,
   accountOf: (accountId: AccountId) => AccountSummary | undefined,
+  isOnItsWay: (account: AccountSummary) => boolean,
 ): Required<LocalClaudeMail> {
   const readConversation = conversationReader(live);
 
-  async function inboxOf(accountId: AccountId): Promise<ThreadHeader[]> {
-    if (accountOf(accountId)?.source !== 'platform') {
-      return live.listThreads({ accountId, folder: 'inbox', limit: BRIEF_ROWS, offset: 0 });
+  /** Nobody knows of an inbox that it is empty before it was read to its end. */
+  async function fetchedInboxOf(accountId: AccountId): Promise<ThreadHeader[]> {
+    const endMs = Date.now() + FIRST_LETTERS_MS;
+    for (;;) {
+      const account = accountOf(accountId);
+      const mayGrow = account !== undefined && isOnItsWay(account);
+      const headers = await live.listThreads({ accountId, folder: 'inbox', limit: BRIEF_ROWS, offset: 0 });
+      if (headers.length > 0 || !mayGrow) return headers;
+      if (Date.now() > endMs) throw new Error('Your mail is still on its way to this computer.');
+      await new Promise((done) => setTimeout(done, LOOK_EVERY_MS));
     }
+  }
+
+  async function inboxOf(accountId: AccountId): Promise<ThreadHeader[]> {
+    if (accountOf(accountId)?.source !== 'platform') return fetchedInboxOf(accountId);
     const { headers, unavailable } = await live.platformListThreads({ accountId, limit: BRIEF_ROWS });
     if (unavailable) throw new Error('This mailbox can’t be read at the moment.');
     return headers;
@@ -37,14 +52,21 @@ export function createAssistantMail(
     if (ofCloud !== null) return readConversation(threadId, ofCloud);
     const messages = await live.getThreadMessages(threadId);
     if (!messages.some(isWithoutText)) return messages;
-    const { ok } = await live.ensureThreadBodies(threadId);
-    return ok ? live.getThreadMessages(threadId) : messages;
+    const fetched = await live.ensureThreadBodies(threadId);
+    // A letter that is gone for good is missing to its reader too. What can still come must not be left out in silence.
+    if (fetched.ok ? fetched.pending > 0 : fetched.reason !== 'not_found') {
+      throw new Error('Some letters of this conversation are not on this computer yet.');
+    }
+    return live.getThreadMessages(threadId);
   }
 
   return {
     getBriefContext: async (accountId) => (await inboxOf(accountId)).map(toContext),
     async getThreadText(threadId) {
-      const letters = (await messagesOf(threadId)).filter((message) => !isWithoutText(message)).map(toText);
+      const told = new Set<string>();
+      const letters = (await messagesOf(threadId))
+        .filter((message) => !isWithoutText(message))
+        .map((message) => toText(message, told));
       return letters.length > 0 ? letters.join('\n\n') : null;
     },
     async getStyleContext(accountId) {
@@ -66,6 +88,16 @@ const toContext = ({ thread_id: threadId, participants, subject, snippet }: Thre
   snippet: snippet ?? '',
 });
 
-/** What somebody wrote. What they quote stands above it already. */
-const toText = ({ from, date, body_html: html, body_text: text }: MessageModel): string =>
-  `From ${from.display_name ?? ''} <${from.email}>, ${date}:\n${authoredText({ html, text })}`;
+/** Longer letters hold designs; reading one of them would hold up the page. */
+const MAX_READ_CHARS = 200_000;
+const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
+
+/** All that a letter says, without the quoted lines of letters that were told before. */
+function toText({ from, date, body_html: html, body_text: text }: MessageModel, told: Set<string>): string {
+  const whole = html?.trim() ? htmlToText(html.slice(0, MAX_READ_CHARS)) : (text ?? '');
+  const own = new Set(authoredText({ html, text }).split(/\r?\n/).map(wordsOf));
+  const lines = whole.split(/\r?\n/);
+  const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
+  for (const line of lines) told.add(wordsOf(line));
+  return `From ${from.display_name ?? ''} <${from.email}>, ${date}:\n${news.join('\n').trim()}`;
+}

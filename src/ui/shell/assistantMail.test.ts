@@ -1,0 +1,75 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { afterEach, test, vi } from 'vitest';
+import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { createAssistantMail, type AssistantMailBridge } from './assistantMail.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+type Body = { html: string } | { text: string } | null;
+const letter = (body: Body, index: number) =>
+  ({
+    from: { email: 'ann@x.example', display_name: 'Ann' },
+    date: `day ${index + 1}`,
+    body_html: body && 'html' in body ? body.html : null,
+    body_text: body && 'text' in body ? body.text : null,
+  }) as MessageModel;
+
+const mailOf = (live: Partial<AssistantMailBridge>, isOnItsWay = () => false) =>
+  createAssistantMail(live as AssistantMailBridge, () => ({ source: 'local' }) as never, isOnItsWay);
+
+const QUESTION = 'Shall we buy the crane for 4,000 EUR?';
+const conversations: { name: string; bodies: Body[]; says: RegExp; never?: RegExp }[] = [
+  {
+    name: 'a forwarded letter is told',
+    bodies: [
+      {
+        html: `<p>FYI</p><div class="gmail_quote">---------- Forwarded message ---------<br>From: Bo<br><br>${QUESTION}</div>`,
+      },
+    ],
+    says: /FYI[^]*From: Bo[^]*Shall we buy/,
+  },
+  {
+    name: 'so is what somebody quotes to whoever comes late',
+    bodies: [{ text: `Adding Nora, please decide.\n\nOn Friday, Bo wrote:\n> ${QUESTION}` }],
+    says: /please decide\.[^]*Shall we buy/,
+  },
+  {
+    name: 'a quote of a letter that was told is not, and an answer may repeat one',
+    bodies: [{ text: 'Yes' }, { text: QUESTION }, { text: `Yes\n\nOn Friday, Bo wrote:\n> ${QUESTION}` }],
+    says: /day 2:\nShall we buy[^]*day 3:\nYes/,
+    never: /day 3:[^]*Shall we buy/,
+  },
+];
+for (const { name, bodies, says, never } of conversations) {
+  test(name, async () => {
+    const told = await mailOf({ getThreadMessages: async () => bodies.map(letter) }).getThreadText('t');
+    assert.match(told!, says);
+    if (never) assert.doesNotMatch(told!, never);
+  });
+}
+
+test('a conversation of which letters can’t be fetched now is not taken for the rest of it', async () => {
+  const getThreadMessages = async () => [{ text: 'Shall we?' }, null].map(letter);
+  const offline = { ok: false, reason: 'offline', message: '' } as const;
+  const { getThreadText } = mailOf({ getThreadMessages, ensureThreadBodies: async () => offline });
+  await assert.rejects(getThreadText('t'), /not on this computer yet/);
+  const gone = { ...offline, reason: 'not_found' } as const;
+  const others = mailOf({ getThreadMessages, ensureThreadBodies: async () => gone });
+  assert.match((await others.getThreadText('t'))!, /Shall we\?$/);
+});
+
+test('an inbox whose first letters are on their way is not taken for an empty one', async () => {
+  vi.useFakeTimers();
+  let inbox: Partial<ThreadHeader>[] = [];
+  const { getBriefContext } = mailOf({ listThreads: async () => inbox as ThreadHeader[] }, () => true);
+  const brief = getBriefContext('ann');
+  await vi.advanceTimersByTimeAsync(5000);
+  inbox = [{ thread_id: 't', participants: [], subject: 'Boats', snippet: null }];
+  await vi.advanceTimersByTimeAsync(1000);
+  assert.deepEqual(await brief, [{ threadId: 't', from: '', subject: 'Boats', snippet: '' }]);
+  inbox = [];
+  const none = assert.rejects(getBriefContext('ann'), /still on its way/);
+  await vi.advanceTimersByTimeAsync(65_000);
+  await none;
+});
