@@ -38,7 +38,7 @@ export function SurfacePeek({ label, peek, hotkey, onClose, onKey, children }: S
       tabIndex={-1}
       onKeyDown={handleKey}
     >
-      <header>
+      <header data-in-passing>
         <h2 id={titleId}>{label}</h2>
         {hotkey && <kbd>{hotkey}</kbd>}
         <IconButton icon="close" label={`Close ${label}`} shortcut="Esc" onClick={onClose} />

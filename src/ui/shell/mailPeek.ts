@@ -21,8 +21,11 @@ export function createMailPeek() {
     },
     close(): void {
       if (snapshot() === null) return;
+      const layer = document.querySelector('.tavren-peek');
+      const isLeft = document.activeElement === document.body || layer?.contains(document.activeElement) !== false;
       flushSync(() => set(null));
-      if (opener instanceof HTMLElement) moveFocus(opener);
+      // Whoever is at work beside it, as in the chat, stays there.
+      if (isLeft && opener instanceof HTMLElement) moveFocus(opener);
       if (document.activeElement === document.body) focusList();
     },
   };
