@@ -19,7 +19,10 @@ const MISSING: Record<NonNullable<ChatState['missing']>, string> = {
 export function ChatView({ isSessionUsable }: { isSessionUsable: boolean }) {
   const [chat] = useState(() => createTavrenChat(getBridge()));
   useEffect(() => chat.attend(), [chat]);
-  const { turns, tools, isSending, isRestored, missing } = useSyncExternalStore(chat.subscribe, chat.snapshot);
+  const { turns, tools, isSending, isRestored, missing, unanswered } = useSyncExternalStore(
+    chat.subscribe,
+    chat.snapshot,
+  );
   const { rememberError } = useTavrenSession();
   const signOut = useSignOut(tavrenSession);
   const inputRef = useRef<HTMLInputElement>(null);
@@ -72,6 +75,17 @@ export function ChatView({ isSessionUsable }: { isSessionUsable: boolean }) {
             // oxlint-disable-next-line react/no-array-index-key -- turns only follow each other
             <Turn key={index} turn={turn} tools={index === turns.length - 1 ? tools : NO_TOOLS} />
           ))}
+          {unanswered !== null && (
+            <Button
+              size="small"
+              onClick={() => {
+                chat.send(unanswered);
+                moveFocus(inputRef.current);
+              }}
+            >
+              Ask again
+            </Button>
+          )}
         </div>
       </div>
       <ChatInput ref={inputRef} isSending={isSending} onSend={chat.send} />

@@ -126,7 +126,7 @@ const failures: [name: string, handshake: () => Promise<Handshake>, end: (call: 
       onDelta('At ni');
       onDone(false, 'stream_interrupted');
     },
-    ['At ni', 'Tavren couldn’t answer that — stream_interrupted. Try again.'],
+    ['At ni', 'Tavren couldn’t answer that — the answer broke off. Try again.'],
   ],
   [
     'an answer without a word',

@@ -16,6 +16,8 @@ export interface ChatState {
   /** What was said before has been asked for, and is here unless `missing` says otherwise. */
   isRestored: boolean;
   missing: 'all' | 'earlier' | null;
+  /** The last question, if it got no answer. */
+  unanswered: string | null;
 }
 
 export interface ChatPorts {
@@ -31,11 +33,20 @@ interface Talk {
   id: string;
 }
 
-const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: true, missing: null };
+const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: true, missing: null, unanswered: null };
+
+const REASONS: [code: RegExp, words: string][] = [
+  [/^network:/, 'it can’t be reached right now'],
+  [/^stream_interrupted$/, 'the answer broke off'],
+  [/^http_401$/, 'your session has ended'],
+  [/^http_429$/, 'it is catching up'],
+  [/^http_5\d\d$/, 'it has a fault of its own'],
+];
 
 /** `isTaken`: the message has reached the cloud, which knows of it. */
 function failure(reason: string | undefined, isTaken: boolean): ChatTurn {
-  const why = reason ? ` — ${reason}` : '';
+  const words = reason && (REASONS.find(([code]) => code.test(reason))?.[1] ?? reason);
+  const why = words ? ` — ${words}` : '';
   const wayOn = isTaken ? 'Try again.' : 'Your message wasn’t sent; try again.';
   return { who: 'tavren', text: `Tavren couldn’t answer that${why}. ${wayOn}` };
 }
@@ -75,8 +86,10 @@ export function createTavrenChat({
     const { conversationId, turns, truncated } = kept.conversation;
     mine.id = conversationId;
     // The program has ended before the reply was complete.
-    const end = turns.at(-1)?.who === 'you' ? [failure(undefined, true)] : [];
-    change({ turns: [...turns, ...end], isRestored: true, missing: truncated ? 'earlier' : null });
+    const last = turns.at(-1);
+    const unanswered = last?.who === 'you' ? last.text : null;
+    const end = unanswered === null ? [] : [failure(undefined, true)];
+    change({ turns: [...turns, ...end], isRestored: true, missing: truncated ? 'earlier' : null, unanswered });
   }
 
   async function ask(text: string): Promise<void> {
@@ -96,7 +109,8 @@ export function createTavrenChat({
     const end = (...failures: ChatTurn[]) => {
       if (isOver()) return;
       const answer: ChatTurn[] = reply === '' ? [] : [{ who: 'tavren', text: reply }];
-      change({ turns: [...asked, ...answer, ...failures], tools: [], isSending: false });
+      const unanswered = failures.length > 0 ? text : null;
+      change({ turns: [...asked, ...answer, ...failures], tools: [], isSending: false, unanswered });
       keep(mine);
     };
 
@@ -150,7 +164,7 @@ export function createTavrenChat({
     send(text: string): boolean {
       const message = text.trim();
       if (message === '' || snapshot().isSending) return false;
-      change({ isSending: true, tools: [] });
+      change({ isSending: true, tools: [], unanswered: null });
       void ask(message);
       return true;
     },
