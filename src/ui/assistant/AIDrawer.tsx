@@ -13,8 +13,8 @@ export interface AIDrawerProps {
   threadId: string;
   title: string;
   onClose(): void;
-  /** Opens the message that the words are from. */
-  onOpenSource?: ((citation: Citation) => void) | undefined;
+  /** Opens the message that the words are from, and without any the conversation. */
+  onOpenSource?: ((citation?: Citation) => void) | undefined;
 }
 
 export function AIDrawer({ connector, threadId, title, onClose, onOpenSource }: AIDrawerProps) {
@@ -87,6 +87,11 @@ function Sources({
           );
         })}
         {citations.length === 0 && <p>This summary names none.</p>}
+        {citations.length === 0 && onOpenSource && (
+          <Button size="small" onClick={() => onOpenSource()}>
+            Open the conversation
+          </Button>
+        )}
         {citations.length > 0 && onOpenSource && <p>Open a source to check the summary against it.</p>}
       </section>
     </>

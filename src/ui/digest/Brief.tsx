@@ -15,6 +15,7 @@ import { BriefSections } from './BriefSections.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
 import { briefFailureText } from './digestWords.ts';
 import { keepFocus } from './keepFocus.ts';
+import { keptWhileSignedIn } from './keptWhileSignedIn.ts';
 
 export interface BriefProps {
   connector: TavrenConnector;
@@ -29,9 +30,11 @@ export interface BriefProps {
   onSignInToTavren(): void;
 }
 
+const briefOf = keptWhileSignedIn((connector) => new BriefModel(connector));
+
 export function Brief(props: BriefProps) {
   const { connector, accountId, onSignInToTavren } = props;
-  const [model] = useState(() => new BriefModel(connector));
+  const [model] = useState(() => briefOf(connector));
   const state = useSyncExternalStore(model.subscribe, model.current);
   const [isAsking, setAsking] = useState(false);
   useEffect(() => {

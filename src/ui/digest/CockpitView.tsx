@@ -39,7 +39,7 @@ export interface CockpitViewProps {
   onSignInToTavren(): void;
   onOpenEvent?: OpenEvent;
   /** Without it the sources of a summary are only quoted. */
-  onOpenMessage?(message: { accountId: AccountId; threadId: string; messageId: string }): void;
+  onOpenMessage?(message: { accountId: AccountId; threadId: string; messageId?: string }): void;
 }
 
 export function CockpitView(props: CockpitViewProps) {
@@ -65,7 +65,13 @@ export function CockpitView(props: CockpitViewProps) {
           title={caughtUp.item.title}
           onClose={() => setCaughtUp(null)}
           onOpenSource={
-            onOpenMessage && (({ messageId }) => onOpenMessage({ accountId: caughtUp.accountId, threadId, messageId }))
+            onOpenMessage &&
+            ((source) =>
+              onOpenMessage({
+                accountId: caughtUp.accountId,
+                threadId,
+                ...(source && { messageId: source.messageId }),
+              }))
           }
         />
       )}

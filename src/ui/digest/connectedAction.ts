@@ -11,6 +11,7 @@ import { fieldsOf } from '../../../bridge/values.ts';
 import { IntentPreviewGate } from '../../shared/sending/intentPreview.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
+import { keptWhileSignedIn } from './keptWhileSignedIn.ts';
 
 export interface ConnectedActionState {
   phase: ActionPhase;
@@ -85,13 +86,11 @@ const isBegun = ({ phase, isBusy, undo }: ConnectedActionState) =>
   (phase.phase === 'previewed' && isBusy) ||
   (phase.phase === 'failed' && phase.isUncertain === true);
 
-/** By who undoes them: that stays the same when the user's own Claude comes or goes, and not for the next person. */
-const known = new WeakMap<TavrenConnector['actionUndo'], Map<string, ConnectedAction>>();
+const actionsOf = keptWhileSignedIn(() => new Map<string, ConnectedAction>());
 
 /** Whoever closes the Digest while something is booked finds it booked later, and not proposed once more. */
 export function connectedActionFor(spec: ActionSpec, connector: TavrenConnector): ConnectedAction {
-  const actions = known.get(connector.actionUndo) ?? new Map<string, ConnectedAction>();
-  known.set(connector.actionUndo, actions);
+  const actions = actionsOf(connector);
   const name = JSON.stringify(spec);
   const before = actions.get(name);
   if (before && isBegun(before.snapshot())) return before;
