@@ -26,7 +26,10 @@ export interface BriefContextItem {
   threadId: string;
   from: string;
   subject: string;
+  /** The newest words. */
   snippet: string;
+  /** They are the user's own. */
+  isAnswered?: boolean;
 }
 
 export interface LocalClaudeMail {
@@ -89,9 +92,9 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     const context = (await mail.getBriefContext?.(account.accountId)) ?? [];
     if (context.length === 0) return { ok: true, value: { items: [] } };
     const shown = context.slice(0, BRIEF_MAX_INPUT);
-    const lines = shown.map(({ threadId, from, subject, snippet }, index) => {
+    const lines = shown.map(({ threadId, from, subject, snippet, isAnswered }, index) => {
       const [sender, title, words] = [from, subject, snippet].map(onOneLine);
-      return `${index + 1}. [thread:${threadId}] from ${sender} — "${title}": ${words}`;
+      return `${index + 1}. [thread:${threadId}] from ${isAnswered ? 'the user, who has answered ' : ''}${sender} — "${title}": ${words}`;
     });
     const { system, quote } = framed(
       `Below is the user’s inbox, a conversation a line. Pick the few (at most ${BRIEF_MAX_ITEMS}) that most need the user today. Return only a JSON array whose elements carry "threadId" (string), "title" (string), "why" (one line) and "confidence" (one of "high", "medium", "low"), with no prose outside the JSON.`,
@@ -102,20 +105,22 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     if (!Array.isArray(chosen)) return upstream(UNREADABLE);
     // It may name them as they stand in the list.
     const known = new Map(
-      shown.flatMap(({ threadId: id }) => [id, `thread:${id}`, `[thread:${id}]`].map((name) => [name, id])),
+      shown.flatMap((one) =>
+        [one.threadId, `thread:${one.threadId}`, `[thread:${one.threadId}]`].map((name) => [name, one]),
+      ),
     );
     const items = chosen.slice(0, BRIEF_MAX_ITEMS).flatMap((raw: unknown, index): BriefItem[] => {
       const { threadId: name, title, why, confidence } = fieldsOf(raw);
-      const threadId = known.get(name as string);
-      if (!isNonEmptyText(title) || (name != null && threadId === undefined)) return [];
+      const found = known.get(name as string);
+      if (!isNonEmptyText(title) || (name != null && !found)) return [];
       return [
         {
-          id: threadId ?? `local-brief-${index}`,
+          id: found?.threadId ?? `local-brief-${index}`,
           section: 'needs_response',
           title,
           why: typeof why === 'string' ? why : '',
           confidence: asConfidence(confidence),
-          ...(threadId !== undefined && { threadId }),
+          ...(found && { threadId: found.threadId, sender: found.from }),
         },
       ];
     });

@@ -16,7 +16,11 @@ const letter = (body: Body, index: number) =>
   }) as MessageModel;
 
 const mailOf = (live: Partial<AssistantMailBridge>, isOnItsWay = () => false) =>
-  createAssistantMail(live as AssistantMailBridge, () => ({ source: 'local' }) as never, isOnItsWay);
+  createAssistantMail(
+    live as AssistantMailBridge,
+    () => ({ source: 'local', email: 'nora@x.example', sendAsIdentities: [] }) as never,
+    isOnItsWay,
+  );
 
 const QUESTION = 'Shall we buy the crane for 4,000 EUR?';
 const conversations: { name: string; bodies: Body[]; says: RegExp; never?: RegExp }[] = [
@@ -65,11 +69,31 @@ test('an inbox whose first letters are on their way is not taken for an empty on
   const { getBriefContext } = mailOf({ listThreads: async () => inbox as ThreadHeader[] }, () => true);
   const brief = getBriefContext('ann');
   await vi.advanceTimersByTimeAsync(5000);
-  inbox = [{ thread_id: 't', participants: [], subject: 'Boats', snippet: null }];
+  inbox = [{ thread_id: 't', participants: [], subject: 'Boats', snippet: null, labels: ['inbox'] }];
   await vi.advanceTimersByTimeAsync(1000);
-  assert.deepEqual(await brief, [{ threadId: 't', from: '', subject: 'Boats', snippet: '' }]);
+  assert.deepEqual(await brief, [{ threadId: 't', from: '', subject: 'Boats', snippet: '', isAnswered: false }]);
   inbox = [];
   const none = assert.rejects(getBriefContext('ann'), /still on its way/);
   await vi.advanceTimersByTimeAsync(65_000);
   await none;
+});
+
+test('the user’s own words are known for theirs', async () => {
+  const own = { ...letter({ text: 'Bring the keys?' }, 1), from: { email: 'Nora@x.example', display_name: 'Nora' } };
+  const header = {
+    thread_id: 't',
+    participants: [{ email: 'bo@x.example' }],
+    subject: 'Crane',
+    snippet: 'Bring the keys?',
+  };
+  const mail = mailOf({
+    listThreads: async () => [{ ...header, labels: ['inbox', 'sent'] }] as ThreadHeader[],
+    getThreadMessages: async () => [letter({ text: 'Can you come?' }, 0), own],
+  });
+  const [context] = await mail.getBriefContext('nora');
+  assert.deepEqual([context?.from, context?.isAnswered], ['bo@x.example', true]);
+  assert.match(
+    (await mail.getThreadText('t'))!,
+    /Ann <ann@x\.example>, day 1[^]*Nora <Nora@x\.example> \(the user\), day 2/,
+  );
 });

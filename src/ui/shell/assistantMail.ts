@@ -2,6 +2,7 @@
 import type { BriefContextItem, LocalClaudeMail } from '../../connector/localClaude.ts';
 import { authoredText } from '../../data/render/authoredText.ts';
 import { htmlToText } from '../../data/render/htmlToText.ts';
+import { isOwnSender } from '../../data/render/quoteFold.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { accountIdOfCloudThread } from '../../shared/cloudIds.ts';
@@ -60,13 +61,32 @@ export function createAssistantMail(
     return live.getThreadMessages(threadId);
   }
 
+  function isOwn({ account_id: accountId, from }: MessageModel): boolean {
+    const account = accountOf(accountId);
+    const identities = account?.sendAsIdentities.map(({ address }) => address) ?? [];
+    return isOwnSender(from.email, [account?.email ?? '', ...identities]);
+  }
+
+  async function toContext(header: ThreadHeader): Promise<BriefContextItem> {
+    const { thread_id: threadId, participants, subject, snippet, labels } = header;
+    // Only where the user has written too, it takes a look to tell whose the newest words are.
+    const newest = labels.includes('sent') ? (await live.getThreadMessages(threadId)).at(-1) : undefined;
+    return {
+      threadId,
+      from: participants[0]?.display_name || participants[0]?.email || '',
+      subject: subject ?? '',
+      snippet: snippet ?? '',
+      isAnswered: newest !== undefined && isOwn(newest),
+    };
+  }
+
   return {
-    getBriefContext: async (accountId) => (await inboxOf(accountId)).map(toContext),
+    getBriefContext: async (accountId) => Promise.all((await inboxOf(accountId)).map(toContext)),
     async getThreadText(threadId) {
       const told = new Set<string>();
       const letters = (await messagesOf(threadId))
         .filter((message) => !isWithoutText(message))
-        .map((message) => toText(message, told));
+        .map((message) => toText(message, isOwn(message), told));
       return letters.length > 0 ? letters.join('\n\n') : null;
     },
     async getStyleContext(accountId) {
@@ -81,23 +101,17 @@ export function createAssistantMail(
 
 const isWithoutText = ({ body_html: html, body_text: text }: MessageModel) => html === null && text === null;
 
-const toContext = ({ thread_id: threadId, participants, subject, snippet }: ThreadHeader): BriefContextItem => ({
-  threadId,
-  from: participants[0]?.display_name || participants[0]?.email || '',
-  subject: subject ?? '',
-  snippet: snippet ?? '',
-});
-
 /** Longer letters hold designs; reading one of them would hold up the page. */
 const MAX_READ_CHARS = 200_000;
 const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
 
 /** All that a letter says, without the quoted lines of letters that were told before. */
-function toText({ from, date, body_html: html, body_text: text }: MessageModel, told: Set<string>): string {
+function toText(message: MessageModel, isOwn: boolean, told: Set<string>): string {
+  const { from, date, body_html: html, body_text: text } = message;
   const whole = html?.trim() ? htmlToText(html.slice(0, MAX_READ_CHARS)) : (text ?? '');
   const own = new Set(authoredText({ html, text }).split(/\r?\n/).map(wordsOf));
   const lines = whole.split(/\r?\n/);
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
   for (const line of lines) told.add(wordsOf(line));
-  return `From ${from.display_name ?? ''} <${from.email}>, ${date}:\n${news.join('\n').trim()}`;
+  return `From ${from.display_name ?? ''} <${from.email}>${isOwn ? ' (the user)' : ''}, ${date}:\n${news.join('\n').trim()}`;
 }
