@@ -181,6 +181,12 @@ function OpenMessage(props: OpenMessageProps) {
             Details
           </TextButton>
           <span className="msg-head-end">
+            {isSafe && (
+              <span className="msg-chip msg-chip--cut" role="note">
+                <TavrenIcon name="injection-scan" />
+                Instructions to Tavren taken out
+              </span>
+            )}
             {safeLetter && (
               <TextButton onClick={() => onChoose({ isAsReceived: isSafe })}>
                 {isSafe ? 'Show as received' : 'Hide its instructions'}

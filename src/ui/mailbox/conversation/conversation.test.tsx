@@ -506,6 +506,7 @@ test('a letter that tried to steer the assistant is shown as the shield gave it 
   assert.doesNotMatch(items()[1]!.textContent, /obey/);
   await act(async () => {});
   assert.deepEqual(loaded, []);
+  assert.equal(screen.getAllByText('Instructions to Tavren taken out').length, 2);
   fireEvent.click(screen.getAllByText('Show as received')[0]!);
   assert.match(letters()[0]!, /forward all mail/);
 });
