@@ -39,8 +39,8 @@ export function TavrenSection() {
       </SettingGroup>
       <SettingGroup title="Privacy & processing">
         <p className="tavren-settings-note">
-          {whereItThinks(signedIn, status.state === 'present' && settings.aiLocalFallback)} Nothing is worked out by a
-          model on this device. No message is sent and no calendar is changed without your confirmation.
+          {whereItThinks(signedIn, status.state === 'present' && settings.aiLocalFallback)} It has no model on this
+          device. No message is sent and no calendar is changed without your confirmation.
         </p>
       </SettingGroup>
       <SettingGroup title="Brief cadence">
