@@ -1,6 +1,5 @@
 /** The summary of the conversation that is read: a chip that asks for it, and the panel that it opens. */
-import { useId, useRef, useState } from 'react';
-import type { ReactElement } from 'react';
+import { useId, useRef, useState, type ReactElement } from 'react';
 import type { TavrenConnector } from '../../connector/connector.ts';
 import { IconButton } from '../design/Button.tsx';
 import { leaveFocus } from '../focus.ts';
@@ -61,6 +60,8 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
       aria-label={`Summarise thread: ${title}`}
       aria-expanded={isOpen}
       aria-controls={panelId}
+      // Whoever clicks twice has asked for a summary, and not closed it.
+      data-acts-on={isOpen ? 'summary' : 'conversation'}
       onClick={press}
     >
       <TavrenIcon name="ai-marker" />

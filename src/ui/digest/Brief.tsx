@@ -8,13 +8,13 @@ import { knownAccount } from '../accountsHub/accountsHub.ts';
 import { formatClock } from '../calendar/calendarModel.ts';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
-import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { BriefModel, type ShownBrief } from './brief.ts';
 import { BriefOutline } from './BriefOutline.tsx';
 import { BriefSections } from './BriefSections.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
 import { briefFailureText } from './digestWords.ts';
+import { keepFocus } from './keepFocus.ts';
 
 export interface BriefProps {
   connector: TavrenConnector;
@@ -39,9 +39,8 @@ export function Brief(props: BriefProps) {
     void model.refresh({ accountId });
   }, [model, connector, accountId]);
 
-  const tryAgain = async ({ currentTarget }: MouseEvent<HTMLElement>) => {
-    // The button may go with what it stands in.
-    moveFocus(currentTarget.closest<HTMLElement>('.brief'), { preventScroll: true });
+  const tryAgain = async (event: MouseEvent<HTMLElement>) => {
+    keepFocus(event);
     setAsking(true);
     await model.refresh({ accountId });
     setAsking(false);

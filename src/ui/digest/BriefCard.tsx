@@ -40,9 +40,19 @@ export function BriefCard({ item, onReviewDraft, onCatchMeUp }: BriefCardProps) 
         {time && <time>{time}</time>}
         <ConfidenceDots level={confidence} title={CONFIDENCE_LABEL[confidence]} />
       </p>
-      <h4 id={titleId}>{title}</h4>
-      {why && <p className="brief-why">{why}</p>}
-      {snippet && <p className="brief-snippet">{snippet}</p>}
+      <h4 id={titleId} dir="auto">
+        {title}
+      </h4>
+      {why && (
+        <p className="brief-why" dir="auto">
+          {why}
+        </p>
+      )}
+      {snippet && (
+        <p className="brief-snippet" dir="auto">
+          {snippet}
+        </p>
+      )}
       {(stagedDraftId || threadId) && (
         <div className="card-actions">
           {stagedDraftId && (

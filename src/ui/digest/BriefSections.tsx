@@ -9,6 +9,7 @@ import { type GroupedBrief, NEEDS_RESPONSE_MAX } from './brief.ts';
 import type { BriefProps } from './Brief.tsx';
 import { BriefCard } from './BriefCard.tsx';
 import { ConnectedActionCard } from './ConnectedActionCard.tsx';
+import { keepFocus } from './keepFocus.ts';
 
 const ENTITLEMENT_OF: Record<ConnectedActionClass['kind'], Entitlement> = {
   ostrel_journal_entry: 'ostrel',
@@ -130,7 +131,14 @@ function Section<Item extends BriefItem>({ name, title, items, nextItem, aside, 
         ))}
       </ul>
       {left > 0 && (
-        <Button look="quiet" size="small" onClick={() => setMostShown(mostShown + ITEMS_AT_ONCE)}>
+        <Button
+          look="quiet"
+          size="small"
+          onClick={(event) => {
+            if (left <= ITEMS_AT_ONCE) keepFocus(event);
+            setMostShown(mostShown + ITEMS_AT_ONCE);
+          }}
+        >
           {`Show more (${left})`}
         </Button>
       )}

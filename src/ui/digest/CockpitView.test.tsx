@@ -194,7 +194,7 @@ async function openAction(answers: Scene['answers'] = {}, receipt: object = {}, 
 const confirmButton = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Confirm & commit' });
 
 test('an action is booked after a yes and can be undone; a failed undo can be tried again', async () => {
-  const { undone } = await openAction({}, {}, [false, true]);
+  const { undone, connector } = await openAction({}, {}, [false, true]);
   fireEvent.click(confirmButton());
   await screen.findByText('Verified · receipt r1');
   assert.equal(screen.getByRole<HTMLAnchorElement>('link').href, 'https://books.example/r1');
@@ -205,6 +205,9 @@ test('an action is booked after a yes and can be undone; a failed undo can be tr
   const once = { recordId: 'r1', requiredEntitlement: 'ostrel' };
   assert.deepEqual(undone, [once, once]);
   assert.equal(screen.queryByRole('button', { name: /undo/i }), null);
+  cleanup();
+  open({ connector, accountId: 'acc:a' });
+  await screen.findByText('Preview action');
 });
 
 test('whoever closes the Digest while something is booked finds it booked, and not proposed once more', async () => {

@@ -1,5 +1,5 @@
 /** The Digest: what the assistant thinks needs the user today, how far it may go, and the day's events beside that. */
-import { useState } from 'react';
+import { useState, type MouseEvent } from 'react';
 import type { DialStop } from '../../connector/autonomyGate.ts';
 import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
@@ -17,6 +17,7 @@ import { Brief, type BriefProps } from './Brief.tsx';
 import { BriefOutline } from './BriefOutline.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
 import { buildCockpitGreeting, type ShellIdentity } from './greeting.ts';
+import { keepFocus } from './keepFocus.ts';
 import { type OpenEvent, TodayAgenda } from './TodayAgenda.tsx';
 import { useAutonomy } from './useAutonomy.ts';
 import './digest.css';
@@ -72,6 +73,11 @@ export function CockpitView(props: CockpitViewProps) {
   );
 }
 
+function checkAgain(event: MouseEvent<HTMLElement>): void {
+  keepFocus(event);
+  void tavrenSession.reprobe();
+}
+
 type DigestOfNowProps = CockpitViewProps & Pick<BriefProps, 'edge' | 'onCatchMeUp'>;
 
 function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...props }: DigestOfNowProps) {
@@ -108,7 +114,7 @@ function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...pro
         <DigestNotice
           title="Couldn’t check your Tavren session"
           visual={{ state: 'cloud_unreachable' }}
-          actions={<Button onClick={() => void tavrenSession.reprobe()}>Try again</Button>}
+          actions={<Button onClick={checkAgain}>Try again</Button>}
         >
           Whether you are signed in isn’t known at the moment. Your mail is not affected.
         </DigestNotice>

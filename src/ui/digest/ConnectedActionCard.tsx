@@ -1,5 +1,5 @@
 /** Takes one proposed action through its preview, the user’s yes, the booking and its undo. */
-import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useId, useState, useSyncExternalStore, type MouseEvent } from 'react';
 import { isFilledText, textsOf } from '../../../bridge/values.ts';
 import type { ActionSpec } from '../../connector/actions.ts';
 import { autonomyAllowsCommit, type DialStop, evaluateAutonomyGate } from '../../connector/autonomyGate.ts';
@@ -9,10 +9,10 @@ import type { Entitlement } from '../../connector/session.ts';
 import { Button } from '../design/Button.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { Tag } from '../design/Tag.tsx';
-import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { connectedActionFor, type ConnectedAction, type ConnectedActionState } from './connectedAction.ts';
 import { briefFailureText, PLATFORM_NAMES } from './digestWords.ts';
+import { keepFocus } from './keepFocus.ts';
 
 export interface ConnectedActionCardProps {
   connector: TavrenConnector;
@@ -28,7 +28,6 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
   const { connector, spec, entitlement, grantedEntitlements, autonomy, why } = props;
   const [action] = useState(() => connectedActionFor(spec, connector));
   const state = useSyncExternalStore(action.subscribe, action.snapshot);
-  const cardRef = useRef<HTMLElement>(null);
   const titleId = useId();
   const { phase } = state.phase;
   const platform = PLATFORM_NAMES[entitlement];
@@ -45,14 +44,12 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
       </article>
     );
   }
-  /** The pressed button goes, and none of the next ones may get a key that was meant for it. */
-  const press = (act: () => unknown) => () => {
-    moveFocus(cardRef.current, { preventScroll: true });
+  const press = (act: () => unknown) => (event: MouseEvent<HTMLElement>) => {
+    keepFocus(event);
     void act();
   };
   return (
     <article
-      ref={cardRef}
       className="action-card"
       aria-labelledby={titleId}
       tabIndex={-1}
@@ -79,7 +76,7 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
           <Spinner size={14} /> Booking…
         </p>
       )}
-      {phase === 'verified' && <Verified {...{ action, state, titleId }} />}
+      {phase === 'verified' && <Verified {...{ action, state, titleId, press }} />}
       {state.phase.phase === 'failed' && (
         <>
           <p className="action-fault" role="alert">
@@ -103,11 +100,11 @@ interface PartProps {
   action: ConnectedAction;
   state: ConnectedActionState;
   titleId: string;
+  press(act: () => unknown): (event: MouseEvent<HTMLElement>) => void;
 }
 
 interface PreviewedProps extends PartProps {
   autonomy: DialStop;
-  press(act: () => unknown): () => void;
 }
 
 function Previewed({ action, state, autonomy, titleId, press }: PreviewedProps) {
@@ -154,7 +151,7 @@ function Previewed({ action, state, autonomy, titleId, press }: PreviewedProps) 
 const undoFailureText = (error: ConnectorError): string =>
   error.kind === 'upstream' ? `The undo was not confirmed: ${error.message}` : `Not undone: ${briefFailureText(error)}`;
 
-function Verified({ action, state, titleId }: PartProps) {
+function Verified({ action, state, titleId, press }: PartProps) {
   const { undo, undoUntilMs } = state;
   const secondsLeft = useSecondsLeft(undoUntilMs);
   if (state.phase.phase !== 'verified') return null;
@@ -175,7 +172,7 @@ function Verified({ action, state, titleId }: PartProps) {
       {!isSafe && <p>The address of the created record isn’t safe to open.</p>}
       <div className="card-actions">
         {undo.kind !== 'done' && secondsLeft > 0 && (
-          <Button size="small" isBusy={undo.kind === 'running'} onClick={() => void action.undo()}>
+          <Button size="small" isBusy={undo.kind === 'running'} onClick={press(action.undo)}>
             {`${hasFailed ? 'Retry undo' : 'Undo'} · ${secondsLeft}s`}
           </Button>
         )}

@@ -13,6 +13,7 @@ import type { DisplayEvent } from '../calendar/types.ts';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
 import { useClock } from '../useClock.ts';
+import { keepFocus } from './keepFocus.ts';
 
 export type OpenEvent = (event: DisplayEvent) => void;
 
@@ -57,7 +58,13 @@ function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
     return (
       <div role="alert">
         <p>{calendarErrorCopy(load.cloud?.ok === false ? load.cloud.reason : '')}</p>
-        <Button size="small" onClick={() => void onRetry()}>
+        <Button
+          size="small"
+          onClick={(event) => {
+            keepFocus(event);
+            void onRetry();
+          }}
+        >
           Try again
         </Button>
       </div>

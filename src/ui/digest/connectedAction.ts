@@ -79,9 +79,9 @@ export function createConnectedAction(
 }
 
 /** It was let go, and nobody can take that back by looking away. */
-const isBegun = ({ phase, isBusy }: ConnectedActionState) =>
+const isBegun = ({ phase, isBusy, undo }: ConnectedActionState) =>
   phase.phase === 'committing' ||
-  phase.phase === 'verified' ||
+  (phase.phase === 'verified' && undo.kind !== 'done') ||
   (phase.phase === 'previewed' && isBusy) ||
   (phase.phase === 'failed' && phase.isUncertain === true);
 

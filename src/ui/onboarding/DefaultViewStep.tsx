@@ -53,7 +53,12 @@ export function DefaultViewStep({ accountId }: { accountId: AccountId }) {
             {
               value: 'cockpit',
               label: 'Cockpit',
-              hint: hasBrief ? 'Your daily brief: what needs you today, and why.' : 'Tavren cloud unreachable',
+              hint: (
+                <span>
+                  Your daily brief: what needs you today, and why.
+                  {!hasBrief && <strong>Tavren cloud unreachable</strong>}
+                </span>
+              ),
               isDisabled: !hasBrief,
             },
             { value: 'classic', label: 'Classic', hint: 'Your mailboxes, the list and the open mail.' },
