@@ -73,7 +73,9 @@ test('whoever types while a reply comes, mail arrives and folders change, types 
   await application.untilShown('piece 59');
   await application.until(`document.querySelector('.chat').ariaBusy === 'false'`);
   assert.equal(await application.evaluate('document.activeElement.value'), typed);
-  await application.press('Escape');
+  // Nor does any key on one of its buttons.
+  await application.goTo('Sign out', 'Shift+Tab');
+  await application.press('e', '#', 'j', 'Escape');
   await application.untilShown('Winch');
   for (const subject of ['Harbour', 'Oars', 'Ropes']) await application.untilShown(subject);
 });

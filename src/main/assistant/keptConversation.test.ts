@@ -62,8 +62,6 @@ for (const [name, person, isByUser, next, found] of endings) {
     assert.deepEqual([kept(), keep({ ...CHAT, conversationId: 'late' })], [NOTHING, { ok: false }]);
     Object.assign(signIn, { isOver: false, person: next });
     assert.deepEqual(kept(), found);
-    signIn.person = person;
-    assert.deepEqual(kept(), found);
   });
 }
 

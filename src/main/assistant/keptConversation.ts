@@ -63,8 +63,10 @@ export function createKeptConversation({ userData, seal, signIn }: KeptConversat
       const found = folder.read(FILE);
       if (found === undefined) return { ok: true, conversation: null };
       const { person, conversation } = record.parse(found);
-      if (person === signIn.person()) return { ok: true, conversation };
-      forget();
+      const reader = signIn.person();
+      if (person === reader) return { ok: true, conversation };
+      // Nobody has a name while the keychain is locked.
+      if (reader !== null) forget();
       return { ok: true, conversation: null };
     } catch (error) {
       console.warn(`[tavren-mail][assistant] the chat that was kept can't be read: ${(error as Error).name}`);

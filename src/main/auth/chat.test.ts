@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
+import type { TavrenSessionLapse } from '../../../bridge/auth.ts';
 import type { Said } from '../../../tools/cloud/chat.ts';
 import { createStandInCloud, type StandInCloud } from '../../../tools/cloud/cloud.ts';
 import { until } from '../../../tools/until.ts';
@@ -137,11 +138,12 @@ test('a cloud that refuses or hangs up is told of, and no token with it', async 
 });
 
 /** The channel, with a window that asks on it. */
-function openChannel(session: { jwt: string | null; next?: string }) {
+function openChannel(session: { jwt: string | null; next?: string; lapse?: TavrenSessionLapse }) {
   let handler: (event: object, ...args: unknown[]) => Promise<{ ok: boolean; channel: string; toolChannel: string }>;
   const channels = { handle: (_: string, answer: typeof handler) => (handler = answer) };
   const runtime = {
     getCurrentJwt: () => session.jwt,
+    currentSessionLapse: () => session.lapse ?? null,
     async bootstrapSession() {
       session.jwt = session.next ?? null;
       return session.jwt !== null;
@@ -173,6 +175,9 @@ test('each chat has channels of its own, and its end comes once', async () => {
 
   const out = openChannel({ jwt: null });
   assert.deepEqual([await out.chat('c1', 'Hello', null), out.pushes], [{ ok: false, reason: 'not_signed_in' }, []]);
+  const outage = { rail: 'device', reason: 'renewal_unreachable', retrying: true } as const;
+  const cutOff = openChannel({ jwt: null, lapse: outage });
+  assert.deepEqual(await cutOff.chat('c1', 'Hello', null), { ok: false, reason: 'renewal_unreachable' });
 });
 
 test('a window that closes ends its chat', async () => {

@@ -15,14 +15,18 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 
 export function registerChatChannel(
   channels: Channels,
-  session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'getCurrentJwt'>,
+  session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'currentSessionLapse' | 'getCurrentJwt'>,
   makeChat: MakeChat,
 ): void {
   channels.handle(AUTH_IPC.tavrenChat, async ({ sender }, conversationId, text, mailContext) => {
     // Right after a start, the last sign-in may not have been taken up yet.
     if (session.getCurrentJwt() === null) await session.bootstrapSession();
     const jwt = session.getCurrentJwt();
-    if (jwt === null) return { ok: false, reason: 'not_signed_in' };
+    if (jwt === null) {
+      const lapse = session.currentSessionLapse();
+      // Whoever is told to sign in during an outage would try that in vain.
+      return { ok: false, reason: lapse?.retrying ? lapse.reason : 'not_signed_in' };
+    }
     const id = textOf(conversationId);
     const channel = `tavren:chat:delta:${id}:${randomUUID()}`;
     const toolChannel = `tavren:chat:tool:${id}:${randomUUID()}`;

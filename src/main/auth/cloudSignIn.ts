@@ -158,7 +158,7 @@ export function createCloudSignIn({
     /** For good. An outage is none. */
     isSignedOut,
     /** Who is signed in, also in an outage; null when the token does not tell. */
-    person: (): string | null => subjectOf(store.accessToken() ?? ''),
+    person: (): string | null => subjectOf(runtime.getCurrentJwt() ?? store.accessToken() ?? ''),
     findSession,
     registerChannels(channels: Channels): void {
       registerAuthIpc(

@@ -62,13 +62,7 @@ export function AssistantRail(props: AssistantRailProps) {
           />
         )}
         {onCompose && <IconButton icon="compose" label="Compose" onClick={() => onCompose({ kind: 'new' })} />}
-        <IconButton
-          icon="close"
-          label="Close Tavren assistant"
-          data-tooltip="Close Tavren"
-          shortcut="Esc"
-          onClick={onClose}
-        />
+        <IconButton icon="close" label="Close Tavren assistant" data-tooltip="Close Tavren · Esc" onClick={onClose} />
       </header>
       <TavrenPanel {...(platformSessionUsable !== undefined && { platformSessionUsable })} />
       {connector && <MicPill connector={connector} accountId={accountId} />}

@@ -2,6 +2,7 @@
 import { flushSync } from 'react-dom';
 import { createStore } from '../createStore.ts';
 import { leaveFocus, moveFocus } from '../focus.ts';
+import { settingsPlace } from '../settings/settingsPlace.ts';
 
 const place = createStore({ isOpen: false, wasOpened: false });
 let opener: Element | null = null;
@@ -24,7 +25,10 @@ export const railPlace = {
   open(): void {
     const { activeElement } = document;
     if (!rail()?.contains(activeElement)) opener = activeElement;
-    flushSync(() => place.set({ isOpen: true, wasOpened: true }));
+    flushSync(() => {
+      settingsPlace.close();
+      place.set({ isOpen: true, wasOpened: true });
+    });
     goToRail();
   },
   close(): void {
@@ -34,5 +38,6 @@ export const railPlace = {
     if (activeElement instanceof HTMLElement && rail()?.contains(activeElement)) activeElement.blur();
     place.set({ isOpen: false, wasOpened: true });
   },
-  toggle: (): void => (railPlace.isOpen() ? railPlace.close() : railPlace.open()),
+  /** Below the settings nobody sees that it is open. */
+  toggle: (): void => (railPlace.isOpen() && settingsPlace.snapshot() === null ? railPlace.close() : railPlace.open()),
 };

@@ -45,21 +45,23 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   }, [desk, draftId]);
 
   return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the cursor stands in the letter
-    <main className="composer-window" onFocus={typedAhead.deliver}>
-      {letter ? (
-        <ErrorBoundary label="Composer" draftText={letter.session.text}>
-          <Composer letter={letter} accounts={accounts} statuses={accountStatuses} desk={desk} />
-        </ErrorBoundary>
-      ) : (
-        isSearched && (
-          <div className="composer-window-empty">
-            <p role="status">No draft is open in this window.</p>
-            <Button onClick={closeWindow}>Close window</Button>
-          </div>
-        )
-      )}
+    <>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- hears when the cursor stands in the letter */}
+      <main className="composer-window" onFocus={typedAhead.deliver}>
+        {letter ? (
+          <ErrorBoundary label="Composer" draftText={letter.session.text}>
+            <Composer letter={letter} accounts={accounts} statuses={accountStatuses} desk={desk} />
+          </ErrorBoundary>
+        ) : (
+          isSearched && (
+            <div className="composer-window-empty">
+              <p role="status">No draft is open in this window.</p>
+              <Button onClick={closeWindow}>Close window</Button>
+            </div>
+          )
+        )}
+      </main>
       <OpenTavrenAccount />
-    </main>
+    </>
   );
 }

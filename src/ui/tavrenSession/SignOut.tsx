@@ -1,5 +1,5 @@
 /** Signing out of Tavren. Where a password is kept, its user decides what becomes of that. */
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
 import { Checkbox } from '../design/Choice.tsx';
@@ -60,8 +60,20 @@ function SignOutOffer({ isBusy, onSignOut, onCancel }: SignOutOfferProps) {
   const [forgets, setForgets] = useState(true);
   const offerRef = useRef<HTMLDivElement>(null);
   useEffect(() => moveFocus(offerRef.current?.querySelector('input')), []);
+  const cancelByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    onCancel();
+  };
   return (
-    <div ref={offerRef} className="tavren-sign-out" role="group" aria-label="Sign out of Tavren">
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys from anything inside
+    <div
+      ref={offerRef}
+      className="tavren-sign-out"
+      role="group"
+      aria-label="Sign out of Tavren"
+      onKeyDown={cancelByKey}
+    >
       <Checkbox
         label="Also forget my saved password"
         isChecked={forgets}

@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import assert from 'node:assert/strict';
+import { act, cleanup, render, screen } from '@testing-library/react';
+import { afterEach, test } from 'vitest';
+import { AUTH_IPC } from '../../../bridge/channels.ts';
+import { installTestBridge } from '../testBridge.ts';
+import { OpenTavrenAccount, signInToTavren } from './OpenTavrenAccount.tsx';
+import { tavrenSession } from './tavrenSession.ts';
+
+afterEach(cleanup);
+
+test('beside a letter that is alone in its window, one signs in over it, also after a session has ended', async () => {
+  const signOuts: boolean[] = [];
+  installTestBridge({
+    [AUTH_IPC.tavrenAuthState]: () => ({ signedIn: true, platformSessionUsable: false }),
+    [AUTH_IPC.tavrenSessionLapse]: () => ({ rail: 'password', reason: 'no_renewal_path', retrying: false }),
+    [AUTH_IPC.tavrenRememberState]: () => ({ available: true, remembered: true, email: 'ada@x.example' }),
+    [AUTH_IPC.tavrenLogout]: (forget: boolean) => signOuts.push(forget),
+  });
+  render(<OpenTavrenAccount />);
+  const leave = tavrenSession.attend();
+  await act(() => tavrenSession.probe());
+  await act(signInToTavren);
+  assert.ok(await screen.findByRole('dialog', { name: 'Sign in to Tavren' }));
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Email').value, 'ada@x.example');
+  assert.deepEqual(signOuts, [false]);
+  leave();
+});
