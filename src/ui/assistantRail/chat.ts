@@ -36,7 +36,7 @@ interface Talk {
 const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: true, missing: null, unanswered: null };
 
 const REASONS: [code: RegExp, words: string][] = [
-  [/^network:/, 'it can’t be reached right now'],
+  [/^(?:network:|renewal_unreachable$)/, 'it can’t be reached right now'],
   [/^stream_interrupted$/, 'the answer broke off'],
   [/^http_401$/, 'your session has ended'],
   [/^http_429$/, 'it is catching up'],
