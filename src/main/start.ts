@@ -15,6 +15,7 @@ import { createAgentJournals } from './agents/agentJournals.ts';
 import { AgentTokenStore } from './agents/agentTokenStore.ts';
 import { createAssistantRecord } from './agents/assistantRecord.ts';
 import { registerAgentAccessChannels } from './agents/channels.ts';
+import { createBookedActions } from './assistant/bookedActions.ts';
 import { registerAssistantChannels } from './assistant/channels.ts';
 import { createKeptConversation } from './assistant/keptConversation.ts';
 import { createAppActivityTracker, reportAppActivity } from './activity/appActivity.ts';
@@ -834,7 +835,9 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     registerSemanticSearchIpc: () => semanticSearch.registerChannels(channels),
     registerSignInIpc(): void {
       cloud.registerChannels(channels);
-      registerAssistantChannels(channels, { cloud, questions: sending.questions, showBox });
+      const seal = engine.storeKey.sealFor('booked actions');
+      const booked = createBookedActions(desktop.paths.userData, seal);
+      registerAssistantChannels(channels, { cloud, questions: sending.questions, booked, showBox });
       conversation.registerChannels(channels);
       cloud.runtime.onJwtChange(() => {
         if (cloud.isSignedOut()) conversation.sessionEnded(false);

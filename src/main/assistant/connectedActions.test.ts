@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, test } from 'vitest';
 import type { PlatformPostRaw } from '../auth/platformApiClient.ts';
 import { SERVER_INTENT_CODES } from '../../connector/connectedActions.ts';
 import { IntentNonceStore } from '../sending/intentNonceStore.ts';
+import { createBookedActions } from './bookedActions.ts';
 import {
   createCommitConnectedActionHandler,
   createConfirmConnectedActionHandler,
@@ -17,10 +21,15 @@ const LATER = '2030-01-01T00:00:00Z';
 
 function office(answer: PlatformPostRaw = { ok: true, status: 200, body: receipt, retryAfterSeconds: null }) {
   const state = { now: Date.parse('2029-12-31T23:59:00Z'), isAgreed: true, shown: [] as string[], posted: [] as any[] };
-  const gate = new IntentNonceStore(60_000, () => state.now);
   const now = () => state.now;
+  const gate = new IntentNonceStore(60_000, now);
+  const userData = mkdtempSync(join(tmpdir(), 'booked-actions-'));
+  onTestFinished(() => rmSync(userData, { recursive: true }));
+  const asIs = { seal: (bytes: Uint8Array) => bytes, open: (bytes: Uint8Array) => bytes };
+  const booked = createBookedActions(userData, asIs, now);
   const confirm = createConfirmConnectedActionHandler({
     gate,
+    booked,
     now,
     async confirm(detail) {
       state.shown.push(detail);
@@ -30,7 +39,7 @@ function office(answer: PlatformPostRaw = { ok: true, status: 200, body: receipt
   const postCommit = createConnectedActionPostCommit({
     postRaw: async (_path, body) => (state.posted.push(body), answer),
   });
-  const commit = createCommitConnectedActionHandler({ gate, now, postCommit });
+  const commit = createCommitConnectedActionHandler({ gate, booked, now, postCommit });
   const askFor = (spec: object, intent: unknown = ' i ', intentExpiresAt: unknown = LATER) =>
     confirm({ spec, requiredEntitlement: ' kelvo ', intent, intentExpiresAt });
   return { gate, state, confirm, commit, askFor };
@@ -64,6 +73,26 @@ test('what can’t be committed is not asked about, and a no mints nothing', asy
   state.isAgreed = false;
   assert.deepEqual(await askFor(specOf(lead), 'x'.repeat(4096)), { ok: false });
   assert.deepEqual([state.shown.length, gate.size()], [1, 0]);
+});
+
+test('what may be booked already is asked about with a warning, and what was refused without', async () => {
+  const unanswered: PlatformPostRaw = { ok: false, reason: 'network:closed' };
+  const refused: PlatformPostRaw = { ok: true, status: 400, body: null, retryAfterSeconds: null };
+  for (const [answer, warns] of [
+    [undefined, true],
+    [unanswered, true],
+    [refused, false],
+  ] as const) {
+    const { state, commit, askFor } = office(answer);
+    const intentToken = tokenOf(await askFor(specOf(entry)));
+    await commit({ spec: specOf(entry), requiredEntitlement: 'kelvo', intentToken });
+    await askFor(specOf(entry));
+    await askFor(specOf(entry, 'm2'));
+    assert.deepEqual(
+      state.shown.map((detail) => detail.includes('It may be booked already.')),
+      [false, warns, false],
+    );
+  }
 });
 
 test('each yes posts the very action and permission that it was given for, once', async () => {

@@ -9,27 +9,31 @@ import {
   connectedActionExpiryFailure,
   describeConnectedAction,
   isActionReceipt,
+  mayHaveCommitted,
   noteToConfirm,
   parseConnectedActionSpec,
   serverIntentFailure,
   validConnectedActionIntent,
 } from '../../connector/connectedActions.ts';
+import { localTimeFormat } from '../../shared/localTime.ts';
 import { neutraliseDialogText } from '../../shared/sending/dialogText.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
 import type { ConfirmDialogSerializer } from '../sending/confirmDialogSerializer.ts';
 import { connectedActionBind } from '../sending/digests.ts';
 import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
+import type { BookedActions } from './bookedActions.ts';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 export interface ConfirmPorts {
   gate: Pick<IntentNonceStore, 'mint'>;
+  booked: Pick<BookedActions, 'bookedAt'>;
   confirm(detail: string): Promise<boolean>;
   now?(): number;
 }
 
-export function createConfirmConnectedActionHandler({ gate, confirm, now = Date.now }: ConfirmPorts) {
+export function createConfirmConnectedActionHandler({ gate, booked, confirm, now = Date.now }: ConfirmPorts) {
   return async (request: unknown): Promise<ConfirmConnectedActionResponse> => {
     // Read once: what the page changes while the question is open counts for nothing.
     const { spec: raw, requiredEntitlement, intent, intentExpiresAt } = fieldsOf(request);
@@ -39,10 +43,10 @@ export function createConfirmConnectedActionHandler({ gate, confirm, now = Date.
     if (!spec || !entitlement || !isPermitted || connectedActionExpiryFailure(intentExpiresAt, now())) {
       return { ok: false };
     }
-    const detail = detailOf(spec, entitlement);
+    const bind = connectedActionBind(spec, entitlement);
+    const detail = detailOf(spec, entitlement, booked.bookedAt(bind));
     const isConfirmed = detail !== null && (await confirm(detail).catch(() => false)) === true;
     if (!isConfirmed) return { ok: false };
-    const bind = connectedActionBind(spec, entitlement);
     const connectedActionIntent = { intent, intentExpiresAt };
     return {
       ok: true,
@@ -51,12 +55,19 @@ export function createConfirmConnectedActionHandler({ gate, confirm, now = Date.
   };
 }
 
+const DAY_AND_TIME = localTimeFormat({ dateStyle: 'medium', timeStyle: 'short' });
+
 /** Null for what can't be shown whole. */
-function detailOf({ action }: ActionSpec, entitlement: string): string | null {
+function detailOf({ action }: ActionSpec, entitlement: string, bookedAtMs: number | null): string | null {
   const note = noteToConfirm(action);
   if (note === null) return null;
   const requires = neutraliseDialogText(entitlement).replaceAll('\n', ' ');
-  return [describeConnectedAction(action), ...(note ? [`Note: ${note}`] : []), '', `Requires: ${requires}`].join('\n');
+  const lines = [describeConnectedAction(action), ...(note ? [`Note: ${note}`] : []), '', `Requires: ${requires}`];
+  if (bookedAtMs !== null) {
+    const time = DAY_AND_TIME.format(bookedAtMs);
+    lines.push('', `You said yes to exactly this before, on ${time}. It may be booked already.`);
+  }
+  return lines.join('\n');
 }
 
 interface CommitBody {
@@ -71,11 +82,12 @@ export type PostCommit = (
 
 export interface CommitPorts {
   gate: Pick<IntentNonceStore, 'validate'>;
+  booked: Pick<BookedActions, 'add' | 'remove'>;
   postCommit: PostCommit;
   now?(): number;
 }
 
-export function createCommitConnectedActionHandler({ gate, postCommit, now = Date.now }: CommitPorts) {
+export function createCommitConnectedActionHandler({ gate, booked, postCommit, now = Date.now }: CommitPorts) {
   return async (request: unknown): Promise<CommitConnectedActionResult> => {
     const refuse = (reason: string) => ({ ok: false, reason }) as const;
     const { spec: raw, requiredEntitlement, intentToken } = fieldsOf(request);
@@ -88,12 +100,15 @@ export function createCommitConnectedActionHandler({ gate, postCommit, now = Dat
     const verdict = gate.validate(intentToken, operationId, 'connected_action', bind);
     if (!verdict.ok) return refuse(`rejected_nonce:${verdict.reason}`);
     if (!spec) return refuse('bad_spec');
-    if (!entitlement) return refuse('no_entitlement');
+    if (!bind) return refuse('no_entitlement');
     const { intent, intentExpiresAt } = verdict.connectedActionIntent ?? {};
     if (!validConnectedActionIntent(intent)) return refuse('server_intent:intent_missing');
     const lapse = connectedActionExpiryFailure(intentExpiresAt, now());
     if (lapse) return refuse(lapse);
+    // Before it leaves: a crash would take what comes after.
+    booked.add(bind);
     const posted = await postCommit({ spec, requiredEntitlement: entitlement, intent });
+    if (!posted.ok && !mayHaveCommitted(posted.reason)) booked.remove(bind);
     if (!posted.ok) return posted;
     return isActionReceipt(posted.data) ? { ok: true, receipt: posted.data } : refuse('no_receipt');
   };
