@@ -2,11 +2,11 @@
 import type { IntentPreviewGate } from '../shared/sending/intentPreview.ts';
 import type { ActionPreview, ActionReceipt, ActionSpec } from './actions.ts';
 import {
+  canBeShownWhole,
   connectedActionExpiryFailure,
   connectedActionFailureMessage,
   isActionReceipt,
   mayHaveCommitted,
-  noteToConfirm,
 } from './connectedActions.ts';
 import type { ConnectorError, TavrenConnector } from './connector.ts';
 import type { Entitlement } from './session.ts';
@@ -42,7 +42,7 @@ export type ActionPhase = { spec: ActionSpec } & (
 );
 
 const NOT_CONFIRMED = 'It was not confirmed. Nothing was committed.';
-const TOO_LONG = 'Its note is too long to be shown to you whole, so it can’t be confirmed here. Nothing was committed.';
+const TOO_LONG = 'It is too long to be shown to you whole, so it can’t be confirmed here. Nothing was committed.';
 const NO_RAIL = 'This window can’t confirm actions. Nothing was committed.';
 
 export class ConnectedActionMachine {
@@ -73,7 +73,7 @@ export class ConnectedActionMachine {
   async preview(): Promise<ActionPhase> {
     if (this.#phase.phase !== 'proposed') return this.#phase;
     const spec = this.#spec;
-    if (noteToConfirm(spec.action) === null) return this.#fail(TOO_LONG);
+    if (!canBeShownWhole(spec.action)) return this.#fail(TOO_LONG);
     const answer = await this.#connector.actionPreview({ spec });
     if (!answer.ok) return this.#turnTo({ spec, phase: 'failed', error: answer.error });
     const preview = answer.value;

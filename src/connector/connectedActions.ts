@@ -7,11 +7,21 @@ export const MAX_CONNECTED_ACTION_INTENT_LENGTH = 4096;
 
 /** More would push the buttons out of the question's window, and nobody would read it. */
 const LONGEST_NOTE = 1500;
+const LONGEST_NAME = 100;
+const LONGEST_ADDRESS = 254;
+/** A longer one could read like an amount and an account of its own. */
+const CURRENCY = /^\S{0,8}$/;
 
-/** Whoever confirms an action sees all of it. Null where that can't be. */
-export function noteToConfirm(action: ConnectedActionClass): string | null {
-  const note = action.kind === 'kelvo_lead_draft' ? neutraliseDialogText(action.note).replace(/\s+/g, ' ').trim() : '';
-  return note.length > LONGEST_NOTE ? null : note;
+export const noteOf = (action: ConnectedActionClass): string =>
+  action.kind === 'kelvo_lead_draft' ? neutraliseDialogText(action.note).replace(/\s+/g, ' ').trim() : '';
+
+/** Whoever confirms an action has to see all of it. */
+export function canBeShownWhole(action: ConnectedActionClass): boolean {
+  if (action.kind === 'kelvo_lead_draft') {
+    return action.contactEmail.length <= LONGEST_ADDRESS && noteOf(action).length <= LONGEST_NOTE;
+  }
+  const { tenant, currency, account } = action;
+  return CURRENCY.test(currency) && [tenant, account].every(({ length }) => length <= LONGEST_NAME);
 }
 
 /** Why the cloud refuses its own permission. */

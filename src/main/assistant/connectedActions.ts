@@ -6,11 +6,12 @@ import type { CommitConnectedActionResult, ConfirmConnectedActionResponse } from
 import { fieldsOf, isObject } from '../../../bridge/values.ts';
 import type { ActionReceipt, ActionSpec } from '../../connector/actions.ts';
 import {
+  canBeShownWhole,
   connectedActionExpiryFailure,
   describeConnectedAction,
   isActionReceipt,
   mayHaveCommitted,
-  noteToConfirm,
+  noteOf,
   parseConnectedActionSpec,
   serverIntentFailure,
   validConnectedActionIntent,
@@ -43,9 +44,10 @@ export function createConfirmConnectedActionHandler({ gate, booked, confirm, now
     if (!spec || !entitlement || !isPermitted || connectedActionExpiryFailure(intentExpiresAt, now())) {
       return { ok: false };
     }
+    if (!canBeShownWhole(spec.action)) return { ok: false };
     const bind = connectedActionBind(spec, entitlement);
     const detail = detailOf(spec, entitlement, booked.bookedAt(bind));
-    const isConfirmed = detail !== null && (await confirm(detail).catch(() => false)) === true;
+    const isConfirmed = (await confirm(detail).catch(() => false)) === true;
     if (!isConfirmed) return { ok: false };
     const connectedActionIntent = { intent, intentExpiresAt };
     return {
@@ -57,17 +59,15 @@ export function createConfirmConnectedActionHandler({ gate, booked, confirm, now
 
 const DAY_AND_TIME = localTimeFormat({ dateStyle: 'medium', timeStyle: 'short' });
 
-/** Null for what can't be shown whole. */
-function detailOf({ action }: ActionSpec, entitlement: string, bookedAtMs: number | null): string | null {
-  const note = noteToConfirm(action);
-  if (note === null) return null;
+function detailOf({ action }: ActionSpec, entitlement: string, bookedAtMs: number | null): string {
+  const note = noteOf(action);
   const requires = neutraliseDialogText(entitlement).replaceAll('\n', ' ');
-  const lines = [describeConnectedAction(action), ...(note ? [`Note: ${note}`] : []), '', `Requires: ${requires}`];
+  const lines = [describeConnectedAction(action), ...(note ? [`Note: ${note}`] : [])];
   if (bookedAtMs !== null) {
     const time = DAY_AND_TIME.format(bookedAtMs);
     lines.push('', `You said yes to exactly this before, on ${time}. It may be booked already.`);
   }
-  return lines.join('\n');
+  return [...lines, '', `Requires: ${requires}`].join('\n');
 }
 
 interface CommitBody {
