@@ -52,8 +52,10 @@ test('a brief names conversations of the inbox alone, and nobody forges a line o
 });
 
 test('an answer without a list is no empty brief, and an empty inbox asks nobody', async () => {
-  const { connector } = claude('All is well!', { getBriefContext: async () => inbox });
-  assert.equal(faultOf(await connector.briefGenerate({ account })), 'upstream');
+  for (const answer of ['All is well!', '['.repeat(300_000)]) {
+    const { connector } = claude(answer, { getBriefContext: async () => inbox });
+    assert.equal(faultOf(await connector.briefGenerate({ account })), 'upstream');
+  }
   const named = async (threadId: unknown) => {
     const says = JSON.stringify([{ threadId, title: 'Pay Ann' }]);
     return claude(says, { getBriefContext: async () => inbox }).connector.briefGenerate({ account });

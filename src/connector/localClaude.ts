@@ -231,9 +231,9 @@ const toConnectorError = ({ reason, message }: { reason: string; message: string
 
 /** The one JSON value in a text that may have words around it. */
 export function extractJson(text: string): unknown {
-  const inside = /[[{][^]*[\]}]/.exec(text)?.[0];
+  const end = Math.max(text.lastIndexOf(']'), text.lastIndexOf('}'));
+  const inside = text.slice(Math.max(0, text.search(/[[{]/)), end + 1);
   for (const candidate of [text, inside]) {
-    if (candidate === undefined) continue;
     try {
       return JSON.parse(candidate);
     } catch {

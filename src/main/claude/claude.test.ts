@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
@@ -126,6 +128,23 @@ test('Claude answers on the user’s own credential, and whatever is no whole an
   // The platform's own error would quote it.
   assert.match(await reasonOf(clientFor({ ...record, key: 'secret\nkey' })), /^auth: (?!.*secret)/);
   assert.equal(claude.asked.length, count);
+});
+
+test('an answer without an end is given up', async () => {
+  const server = createServer((_request, response) => {
+    const words = Buffer.alloc(256 * 1024, 'x');
+    const write = () => {
+      while (!response.destroyed && response.write(words));
+      response.once('drain', write);
+    };
+    write();
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  const client = clientFor({ kind: 'api_key', key: 'k' }, `http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  const fault = { ok: false, reason: 'transport', message: 'Could not reach Claude: its answer has no end' };
+  assert.deepEqual(await client.complete({ prompt: 'When?' }), fault);
+  assert.deepEqual(await client.stream({ prompt: 'When?' }, () => {}), fault);
+  server.close();
 });
 
 test('the model is the environment’s, then the account’s, then the usual one', () => {

@@ -31,6 +31,8 @@ export const DEFAULT_CLAUDE_MODEL = 'claude-sonnet-5';
 const API_VERSION = '2023-06-01';
 const DEFAULT_MAX_TOKENS = 4096;
 const LONGEST_ANSWER_MS = 2 * 60_000;
+/** Far more than anybody asks for, with all the thinking before it. */
+const LONGEST_ANSWER_BYTES = 4 * 1024 * 1024;
 
 export function resolveClaudeModel(settingsModel?: string, env: Record<string, unknown> = process.env): string {
   return [env['TAVREN_CLAUDE_MODEL'], settingsModel].find(isFilledText)?.trim() ?? DEFAULT_CLAUDE_MODEL;
@@ -187,7 +189,16 @@ async function* linesOf(response: ClaudeHttpResponse): AsyncGenerator<string> {
   yield* (await response.text()).split('\n');
 }
 
-export async function* decodeSseLines(body: ReadableStream<Uint8Array> | null): AsyncGenerator<string> {
+async function* withinLimit(body: AsyncIterable<Uint8Array> | null): AsyncGenerator<Uint8Array> {
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.byteLength;
+    if (size > LONGEST_ANSWER_BYTES) throw new Error('its answer has no end');
+    yield chunk;
+  }
+}
+
+export async function* decodeSseLines(body: AsyncIterable<Uint8Array> | null): AsyncGenerator<string> {
   if (!body) return;
   const decoder = new TextDecoder();
   let rest = '';
@@ -209,5 +220,10 @@ export const fetchClaudeTransport: ClaudeHttpTransport = async ({ url, headers, 
     redirect: 'manual',
     signal: AbortSignal.timeout(LONGEST_ANSWER_MS),
   });
-  return { status: response.status, text: () => response.text(), stream: () => decodeSseLines(response.body) };
+  const received = withinLimit(response.body);
+  return {
+    status: response.status,
+    text: async () => Buffer.concat(await Array.fromAsync(received)).toString(),
+    stream: () => decodeSseLines(received),
+  };
 };
