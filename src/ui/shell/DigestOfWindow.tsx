@@ -1,16 +1,20 @@
 /** The Digest with what this window knows: its mailboxes, the assistant, and where things are opened. */
 import { useState } from 'react';
 import type { BriefItem } from '../../connector/connector.ts';
+import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAssistant } from '../assistant/aiConnector.ts';
+import { getBridge } from '../bridge/bridge.ts';
 import { senderNameOf } from '../composer/letterSender.ts';
 import { CockpitView } from '../digest/CockpitView.tsx';
 import type { ShellIdentity } from '../digest/greeting.ts';
 import { IntentPreview, type StagedDraftLoader } from '../digest/IntentPreview.tsx';
+import { claimFocus } from '../focus.ts';
 import { useSettings } from '../settingsStore.ts';
+import { toasts } from '../toast/toasts.ts';
 import { openSignIn } from './openSignIn.ts';
-import type { ViewHost } from './views.tsx';
+import type { ConversationPlace, ViewHost } from './views.tsx';
 
 /** Who writes the letters of a mailbox. */
 function shellIdentityOf(account: AccountSummary | undefined): ShellIdentity {
@@ -29,6 +33,18 @@ export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
   const { connector, entitlements, isKnown } = useAssistant();
   const { settings } = useSettings();
   const [previewed, setPreviewed] = useState<BriefItem | null>(null);
+  /** Whose letter is gone stays here, and does not end up in another one. */
+  const openSource = async (place: ConversationPlace) => {
+    const claim = claimFocus();
+    const { threadId } = place;
+    const isGone =
+      !isNamedByCloud(threadId) &&
+      (await getBridge()
+        .live.getThread({ threadId })
+        .catch(() => undefined)) === null;
+    if (isGone) toasts.info('This conversation couldn’t be found any more.');
+    else if (claim.holds()) claim.fulfil(() => openConversation(place));
+  };
   const account = accounts.find(({ accountId }) => accountId === activeAccountId);
   return (
     <>
@@ -43,7 +59,7 @@ export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
         onPreviewDraft={setPreviewed}
         onSignInToTavren={openSignIn}
         onOpenEvent={openEvent}
-        onOpenMessage={openConversation}
+        onOpenMessage={(place) => void openSource(place)}
       />
       {previewed && (
         <IntentPreview
