@@ -54,8 +54,9 @@ export function CockpitView(props: CockpitViewProps) {
           <DigestOfNow {...props} edge={edge} onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })} />
         </div>
         <aside>
-          <div ref={setEdge} />
           <TodayAgenda onOpenEvent={props.onOpenEvent} />
+          {/* It comes later, and moves no event below the pointer. */}
+          <div ref={setEdge} />
         </aside>
       </div>
       {connector && caughtUp && threadId && (
