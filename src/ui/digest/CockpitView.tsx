@@ -5,6 +5,7 @@ import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { EmptyMailboxCta } from '../accounts/EmptyMailboxCta.tsx';
+import { knownAccount } from '../accountsHub/accountsHub.ts';
 import { accountSetup } from '../accountsHub/OpenAccountSetup.tsx';
 import { AIDrawer } from '../assistant/AIDrawer.tsx';
 import { AiGatedState } from '../assistant/AiGatedState.tsx';
@@ -92,11 +93,13 @@ function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...pro
   const autonomy = useAutonomy(initialAutonomy);
   const { signedIn, probed, probeFailed } = useTavrenSession();
   const { greeting, dateLine } = buildCockpitGreeting(identity, new Date(useClock()));
+  // Of several mailboxes, the brief is about this one.
+  const mailbox = accountId && (knownAccountCount ?? 0) > 1 ? knownAccount(accountId)?.displayName : undefined;
   const head = (
     <div className="digest-head">
       <div>
         <h3>{greeting}</h3>
-        <p>{dateLine}</p>
+        <p>{mailbox ? `${dateLine} · ${mailbox}` : dateLine}</p>
       </div>
       <AutonomyDialSurface value={autonomy.stop} onChange={autonomy.choose} />
       {autonomy.failure && (
