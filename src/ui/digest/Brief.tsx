@@ -10,6 +10,7 @@ import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { BriefModel, type ShownBrief } from './brief.ts';
+import { createBriefOnScreen } from './briefOnScreen.ts';
 import { BriefOutline } from './BriefOutline.tsx';
 import { BriefSections } from './BriefSections.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
@@ -35,7 +36,9 @@ const briefOf = keptWhileSignedIn((connector) => new BriefModel(connector));
 export function Brief(props: BriefProps) {
   const { connector, accountId, onSignInToTavren } = props;
   const [model] = useState(() => briefOf(connector));
-  const state = useSyncExternalStore(model.subscribe, model.current);
+  const [screen] = useState(() => createBriefOnScreen(model));
+  useEffect(() => screen.attend(), [screen]);
+  const { state, hasNewer } = useSyncExternalStore(screen.subscribe, screen.snapshot);
   const [isAsking, setAsking] = useState(false);
   useEffect(() => {
     model.follow(connector);
@@ -47,6 +50,10 @@ export function Brief(props: BriefProps) {
     setAsking(true);
     await model.refresh({ accountId });
     setAsking(false);
+  };
+  const showNewest = (event: MouseEvent<HTMLElement>) => {
+    keepFocus(event);
+    screen.showNewest();
   };
   const waysOn = (failure: ShownBrief['failure'], size: 'medium' | 'small' = 'medium') => (
     <>
@@ -84,18 +91,25 @@ export function Brief(props: BriefProps) {
         </DigestNotice>
       );
     case 'ready': {
-      const { brief, account, failure } = state;
-      const note = noteOn(state, accountId);
+      const { brief, account } = state;
+      const failure = hasNewer ? undefined : state.failure;
+      const note = hasNewer ? 'A newer brief is here.' : noteOn(state, accountId);
       return (
         <>
+          <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
           {note && (
             <div className="brief-stale" role="status" data-stale={failure}>
               <TavrenIcon name={failure ? 'status-warning' : 'status-info'} />
               <p>{note}</p>
-              {failure && waysOn(failure, 'small')}
+              {hasNewer ? (
+                <Button size="small" onClick={showNewest}>
+                  Show it
+                </Button>
+              ) : (
+                failure && waysOn(failure, 'small')
+              )}
             </div>
           )}
-          <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
         </>
       );
     }

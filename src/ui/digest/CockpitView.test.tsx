@@ -124,6 +124,19 @@ test('a first brief that fails says so, and one that is shown stays until the ne
   assert.deepEqual(asked, ['acc:a', 'acc:a', 'acc:b', 'acc:b']);
 });
 
+test('a brief is there again at once, and a newer one takes no card from whoever is at it', async () => {
+  const { connector } = connectorThat({ items: [letter('a', { threadId: 't' })] }, { items: [letter('b')] });
+  open({ connector, accountId: 'acc:a' });
+  await screen.findByText('Answer a');
+  cleanup();
+  open({ connector, accountId: 'acc:a' });
+  screen.getByText('Catch me up').focus();
+  await screen.findByText('A newer brief is here.');
+  assert.ok(screen.getByText('Answer a'));
+  fireEvent.click(screen.getByText('Show it'));
+  assert.ok(screen.getByText('Answer b'));
+});
+
 test('as many letters are shown as wished, and each offers only what can be done', async () => {
   const items = [
     letter('a', { stagedDraftId: 'd', threadId: 't', sender: 'Bo Lind' }),
