@@ -141,8 +141,13 @@ test('a cloud that refuses or hangs up is told of, and no token with it', async 
 function openChannel(session: { jwt: string | null; next?: string; lapse?: TavrenSessionLapse }) {
   let handler: (event: object, ...args: unknown[]) => Promise<{ ok: boolean; channel: string; toolChannel: string }>;
   const channels = { handle: (_: string, answer: typeof handler) => (handler = answer) };
+  const doubted: string[] = [];
   const runtime = {
     getCurrentJwt: () => session.jwt,
+    renewForUse: async () => {},
+    async doubt(jwt: string) {
+      doubted.push(jwt);
+    },
     currentSessionLapse: () => session.lapse ?? null,
     async bootstrapSession() {
       session.jwt = session.next ?? null;
@@ -152,7 +157,7 @@ function openChannel(session: { jwt: string | null; next?: string; lapse?: Tavre
   registerChatChannel(channels as never, runtime, makeChat({ execute }));
   const window = createFakeWindow();
   const chat = (...args: unknown[]) => handler({ sender: window.window.contents }, ...args);
-  return { ...window, chat };
+  return { ...window, chat, doubted };
 }
 
 test('each chat has channels of its own, and its end comes once', async () => {
@@ -178,6 +183,13 @@ test('each chat has channels of its own, and its end comes once', async () => {
   const outage = { rail: 'device', reason: 'renewal_unreachable', retrying: true } as const;
   const cutOff = openChannel({ jwt: null, lapse: outage });
   assert.deepEqual(await cutOff.chat('c1', 'Hello', null), { ok: false, reason: 'renewal_unreachable' });
+});
+
+test('a token that the cloud refuses is looked into', async () => {
+  const { chat, pushes, doubted } = openChannel({ jwt: 'revoked' });
+  await chat('c1', 'Hello', null);
+  await until('the refusal is told', () => pushes.length === 1 && doubted.length === 1);
+  assert.deepEqual(doubted, ['revoked']);
 });
 
 test('a window that closes ends its chat', async () => {

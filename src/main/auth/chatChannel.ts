@@ -6,6 +6,7 @@ import type { PageContents } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
+import { isOver } from './sessionFromJwt.ts';
 import type { AuthIpcRuntime } from './signInRuntime.ts';
 import type { ChatOutcome, ChatRequest, TavrenChatClient } from './tavrenChat.ts';
 
@@ -15,12 +16,14 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 
 export function registerChatChannel(
   channels: Channels,
-  session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'currentSessionLapse' | 'getCurrentJwt'>,
+  session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'currentSessionLapse' | 'doubt' | 'getCurrentJwt' | 'renewForUse'>,
   makeChat: MakeChat,
 ): void {
   channels.handle(AUTH_IPC.tavrenChat, async ({ sender }, conversationId, text, mailContext) => {
     // Right after a start, the last sign-in may not have been taken up yet.
-    if (session.getCurrentJwt() === null) await session.bootstrapSession();
+    const known = session.getCurrentJwt();
+    if (known === null) await session.bootstrapSession();
+    else if (isOver(known)) await session.renewForUse();
     const jwt = session.getCurrentJwt();
     if (jwt === null) {
       const lapse = session.currentSessionLapse();
@@ -30,13 +33,15 @@ export function registerChatChannel(
     const id = textOf(conversationId);
     const channel = `tavren:chat:delta:${id}:${randomUUID()}`;
     const toolChannel = `tavren:chat:tool:${id}:${randomUUID()}`;
-    const follow = () =>
-      pushAnswer(sender, channel, makeChat(jwt), {
+    const follow = async () => {
+      const outcome = await pushAnswer(sender, channel, makeChat(jwt), {
         conversationId: id,
         text: textOf(text),
         mailContext: isRecord(mailContext) ? mailContext : null,
         onToolCall: (tool, args) => sender.send(toolChannel, { tool, args }),
       });
+      if (!outcome.ok && outcome.reason === 'http_401') await session.doubt(jwt);
+    };
     // The page listens once it has this answer.
     setImmediate(() => void follow());
     return { ok: true, channel, toolChannel };
@@ -48,7 +53,7 @@ async function pushAnswer(
   channel: string,
   chat: ReturnType<MakeChat>,
   request: Omit<ChatRequest, 'onDelta' | 'signal'>,
-): Promise<void> {
+): Promise<ChatOutcome> {
   const over = new AbortController();
   const stopWatching = onEndOfPage(page, () => over.abort());
   let outcome: ChatOutcome;
@@ -60,4 +65,5 @@ async function pushAnswer(
   stopWatching();
   // What its window shows by now has asked for nothing.
   if (!over.signal.aborted) page.send(`${channel}:done`, outcome);
+  return outcome;
 }

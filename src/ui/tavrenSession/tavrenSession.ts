@@ -229,12 +229,13 @@ export const tavrenSession = createTavrenSession(() => getBridge().auth);
 
 /** Tells when the cloud begins to take the sign-in, a moment after a start, and when its user has signed out. No outage. */
 export function onSignInChange(hear: (isSignedIn: boolean) => void): () => void {
-  let wasUsable = tavrenSession.snapshot().isUsable;
+  let before = tavrenSession.snapshot();
   return tavrenSession.subscribe(() => {
-    const { isUsable, signedIn } = tavrenSession.snapshot();
-    const isNews = isUsable !== wasUsable && (isUsable || !signedIn);
-    wasUsable = isUsable;
-    if (isNews) hear(isUsable);
+    const now = tavrenSession.snapshot();
+    // An outage before the end has made it unusable already.
+    const isNews = now.isUsable ? !before.isUsable : before.signedIn && !now.signedIn;
+    before = now;
+    if (isNews) hear(now.isUsable);
   });
 }
 
