@@ -162,6 +162,8 @@ export function createVoiceTurn(ports: VoicePorts) {
     letter = { ...letter, draft };
     saving = undefined;
     set({ phase: 'confirming', words });
+    // Nobody knows when they decide, or whether the window lives until then. What fails now is tried again then.
+    void save();
   }
 
   /** Nobody has written a letter of them, or not in time. */
