@@ -127,6 +127,11 @@ test.each(endings)('%s is no answer', async (_name, turns, executor, reason) => 
   assert.deepEqual([heard.slice(0, 5), outcome], ['At ni', { ok: false, reason, conversationId: 'c1' }]);
 });
 
+test('an answer without an end is given up before it holds up the page', async () => {
+  const { outcome } = await ask([Array.from({ length: 40 }, () => 'x'.repeat(10_000))]);
+  assert.deepEqual({ ...outcome, conversationId: '' }, { ok: false, reason: 'answer_too_long', conversationId: '' });
+});
+
 test('a cloud that refuses or hangs up is told of, and no token with it', async () => {
   cloud.faults[ROUTE] = [{ status: 503 }, 'cut_before'];
   assert.deepEqual((await ask([])).outcome, { ok: false, reason: 'http_503' });

@@ -70,6 +70,8 @@ const MAX_CONTEXT_LENGTH = 256;
 const LONGEST_EVENT = 1024 * 1024;
 /** With all that belongs to it. Nobody reads so much. */
 const LONGEST_ANSWER_BYTES = 16 * 1024 * 1024;
+/** A page can't show more without standing still. */
+const LONGEST_TEXT = 300_000;
 
 /** What the user has open, by its ids alone. */
 export function sanitizeMailContext(context: unknown): ChatMailContext {
@@ -149,9 +151,15 @@ export class TavrenChatClient {
       reader = response.body?.getReader();
       if (!isSuccess(response.status)) return fail(`http_${response.status}`);
       if (!reader) return fail('stream_interrupted');
+      let saidLength = 0;
+      const onDelta = (text: string) => {
+        saidLength += text.length;
+        if (saidLength <= LONGEST_TEXT) listeners.onDelta(text);
+        else Object.assign(turn, { isDone: true, fault: 'answer_too_long' });
+      };
       const parser = createParser({
         maxBufferSize: LONGEST_EVENT,
-        onEvent: ({ event, data }) => takeEvent(turn, event, data, listeners),
+        onEvent: ({ event, data }) => takeEvent(turn, event, data, { ...listeners, onDelta }),
       });
       const decoder = new TextDecoder();
       for (let takenBytes = 0; !turn.isDone && takenBytes < LONGEST_ANSWER_BYTES;) {

@@ -37,6 +37,7 @@ const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: t
 
 const REASONS: [code: RegExp, words: string][] = [
   [/^(?:network:|renewal_unreachable$)/, 'it can’t be reached right now'],
+  [/^answer_too_long$/, 'its answer has no end'],
   [/^stream_interrupted$/, 'the answer broke off'],
   [/^http_401$/, 'your session has ended'],
   [/^http_429$/, 'it is catching up'],
