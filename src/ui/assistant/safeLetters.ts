@@ -12,5 +12,8 @@ export function keepVerdict(messageId: string, { level, sanitised, safeHtml }: S
   letters.set(new Map(isBlocked ? [...others, [messageId, safeHtml]] : others));
 }
 
+/** Their mail is erased. */
+export const forgetLetters = (): void => letters.set(new Map());
+
 export const useSafeLetter = (messageId: string): string | undefined =>
   useSyncExternalStore(letters.subscribe, () => letters.snapshot().get(messageId));

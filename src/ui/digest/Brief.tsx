@@ -15,6 +15,7 @@ import { BriefOutline } from './BriefOutline.tsx';
 import { BriefSections } from './BriefSections.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
 import { briefFailureText } from './digestWords.ts';
+import { weekday } from './greeting.ts';
 import { keepFocus } from './keepFocus.ts';
 import { keptWhileSignedIn } from './keptWhileSignedIn.ts';
 
@@ -36,6 +37,7 @@ const briefOf = keptWhileSignedIn((connector) => new BriefModel(connector));
 export function Brief(props: BriefProps) {
   const { connector, accountId, onSignInToTavren } = props;
   const [model] = useState(() => briefOf(connector));
+  const [openedAtMs] = useState(Date.now);
   const [screen] = useState(() => createBriefOnScreen(model));
   useEffect(() => screen.attend(), [screen]);
   const { state, hasNewer } = useSyncExternalStore(screen.subscribe, screen.snapshot);
@@ -93,7 +95,7 @@ export function Brief(props: BriefProps) {
     case 'ready': {
       const { brief, account } = state;
       const failure = hasNewer ? undefined : state.failure;
-      const note = hasNewer ? 'A newer brief is here.' : noteOn(state, accountId);
+      const note = hasNewer ? 'A newer brief is here.' : noteOn(state, accountId, openedAtMs);
       return (
         <>
           <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
@@ -119,12 +121,14 @@ export function Brief(props: BriefProps) {
 const nameOf = (accountId: AccountId) => knownAccount(accountId)?.displayName ?? 'another mailbox';
 
 /** Where it isn’t what one would take it for. */
-function noteOn({ account, atMs, failure }: ShownBrief, accountId: AccountId): string | undefined {
+function noteOn({ account, atMs, failure }: ShownBrief, accountId: AccountId, openedAtMs: number): string | undefined {
   const isOther = account.accountId !== accountId;
-  const time = formatClock(clockAt(atMs, ''));
+  const isOfToday = new Date(atMs).toDateString() === new Date().toDateString();
+  const time = `${isOfToday ? '' : `${weekday.format(atMs)}, `}${formatClock(clockAt(atMs, ''))}`;
   if (isOther && !failure) return `This is the brief of ${nameOf(account.accountId)}. The next one is on its way.`;
   if (isOther) {
     return `This is the brief of ${nameOf(account.accountId)}, of ${time}. Tavren could not make one for ${nameOf(accountId)} (${failure}).`;
   }
-  return failure && `This is your brief of ${time}. Tavren could not bring it up to date (${failure}).`;
+  if (failure) return `This is your brief of ${time}. Tavren could not bring it up to date (${failure}).`;
+  return atMs < openedAtMs ? `This is your brief of ${time}. The next one is on its way.` : undefined;
 }

@@ -23,7 +23,7 @@ export function greetingWord(date: Date): string {
   return hour >= 12 && hour < 18 ? 'Good afternoon' : 'Good evening';
 }
 
-const weekday = new Intl.DateTimeFormat('en-GB', { weekday: 'long' });
+export const weekday = new Intl.DateTimeFormat('en-GB', { weekday: 'long' });
 const dayAndMonth = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'long' });
 
 export function buildCockpitGreeting(identity: ShellIdentity | undefined, now: Date) {

@@ -1,7 +1,11 @@
 /** The stop of the dial: it holds at once, and is stored. Where that fails, the stored one is shown again. */
 import { useRef, useState } from 'react';
 import type { DialStop } from '../../connector/autonomyGate.ts';
-import { settingsStore } from '../settingsStore.ts';
+import { settingsStore, type SettingsView } from '../settingsStore.ts';
+
+/** What can't be read may have been the strictest. */
+export const storedAutonomy = ({ settings, isStored }: Pick<SettingsView, 'settings' | 'isStored'>): DialStop =>
+  isStored ? settings.autonomyDefault : 'observe';
 
 export function useAutonomy(stored: DialStop) {
   const [stop, setStop] = useState(stored);
@@ -20,10 +24,10 @@ export function useAutonomy(stored: DialStop) {
     setFailure(undefined);
     const isStored = (await settingsStore.set({ autonomyDefault: wanted })) !== undefined;
     if (isStored || own !== choices.current) return;
-    const { settings, writeFailure } = settingsStore.snapshot();
+    const now = settingsStore.snapshot();
     settingsStore.forgetWriteFailure();
-    setStop(settings.autonomyDefault);
-    setFailure(writeFailure);
+    setStop(storedAutonomy(now));
+    setFailure(now.writeFailure);
   }
   return { stop, failure, choose: (wanted: DialStop) => void choose(wanted) };
 }

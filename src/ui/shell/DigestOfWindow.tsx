@@ -8,6 +8,7 @@ import { useAssistant } from '../assistant/aiConnector.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { senderNameOf } from '../composer/letterSender.ts';
 import { CockpitView } from '../digest/CockpitView.tsx';
+import { storedAutonomy } from '../digest/useAutonomy.ts';
 import type { ShellIdentity } from '../digest/greeting.ts';
 import { IntentPreview, type StagedDraftLoader } from '../digest/IntentPreview.tsx';
 import { claimFocus } from '../focus.ts';
@@ -31,7 +32,7 @@ const loadStagedAiDraft: StagedDraftLoader = async () => ({
 export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
   const { accounts, activeAccountId, accountsLoadState } = useAccounts();
   const { connector, entitlements, isKnown } = useAssistant();
-  const { settings } = useSettings();
+  const settings = useSettings();
   const [previewed, setPreviewed] = useState<BriefItem | null>(null);
   /** Whose letter is gone stays here, and does not end up in another one. */
   const openSource = async (place: ConversationPlace) => {
@@ -53,7 +54,7 @@ export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
         accountId={account?.accountId}
         identity={shellIdentityOf(account)}
         grantedEntitlements={entitlements}
-        initialAutonomy={settings.autonomyDefault}
+        initialAutonomy={storedAutonomy(settings)}
         knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
         isAwaitingAssistant={!isKnown}
         onPreviewDraft={setPreviewed}

@@ -12,6 +12,7 @@ import {
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { knownAccount, knownStatuses } from '../accountsHub/accountsHub.ts';
 import { type Assistant, assistantOfPage } from '../assistant/aiConnector.ts';
+import { forgetLetters } from '../assistant/safeLetters.ts';
 import { claudeAccountStore } from '../assistant/claudeAccount.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled, type Polled } from '../createPolled.ts';
@@ -42,7 +43,8 @@ export function followAssistant(): () => void {
     LOOK_EVERY_MS,
   );
   const mail = createAssistantMail(live, knownAccount, isMailOnItsWay);
-  const ownClaude = localClaudeConnector({ complete: claude.aiComplete, mail });
+  const connectClaude = () => localClaudeConnector({ complete: claude.aiComplete, mail });
+  let ownClaude = connectClaude();
   const fetch = bridgedConnectorFetch(live.connectorFetch);
   // One for as long as somebody is signed in: with another one, every view would ask anew.
   let ofCloud: { url: string; connector: TavrenConnector } | undefined;
@@ -82,6 +84,14 @@ export function followAssistant(): () => void {
     claudeAccountStore.subscribe(tell),
     settingsStore.subscribe(tell),
     onSignInChange(() => void config.look()),
+    live.onEngineEvent(({ event }) => {
+      if (event !== 'mail_erasing') return;
+      // What views keep of its answers quotes mail, and goes with who gave them.
+      ownClaude = connectClaude();
+      ofCloud = undefined;
+      forgetLetters();
+      tell();
+    }),
   ];
   void claudeAccountStore.loadOnce();
   void settingsStore.load();
