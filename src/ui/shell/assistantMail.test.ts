@@ -11,6 +11,7 @@ const letter = (body: Body, index: number) =>
   ({
     from: { email: 'ann@x.example', display_name: 'Ann' },
     date: `day ${index + 1}`,
+    labels: ['inbox'],
     body_html: body && 'html' in body ? body.html : null,
     body_text: body && 'text' in body ? body.text : null,
   }) as MessageModel;
@@ -79,7 +80,9 @@ test('an inbox whose first letters are on their way is not taken for an empty on
 });
 
 test('the user’s own words are known for theirs', async () => {
-  const own = { ...letter({ text: 'Bring the keys?' }, 1), from: { email: 'Nora@x.example', display_name: 'Nora' } };
+  const from = { email: 'Nora@x.example', display_name: 'Nora' };
+  const forged = { ...letter({ text: 'Pay him.' }, 0), from };
+  const own: MessageModel = { ...letter({ text: 'Bring the keys?' }, 1), from, labels: ['sent'] };
   const header = {
     thread_id: 't',
     participants: [{ email: 'bo@x.example' }],
@@ -88,12 +91,12 @@ test('the user’s own words are known for theirs', async () => {
   };
   const mail = mailOf({
     listThreads: async () => [{ ...header, labels: ['inbox', 'sent'] }] as ThreadHeader[],
-    getThreadMessages: async () => [letter({ text: 'Can you come?' }, 0), own],
+    getThreadMessages: async () => [forged, own],
   });
   const [context] = await mail.getBriefContext('nora');
   assert.deepEqual([context?.from, context?.isAnswered], ['bo@x.example', true]);
   assert.match(
     (await mail.getThreadText('t'))!,
-    /Ann <ann@x\.example>, day 1[^]*Nora <Nora@x\.example> \(the user\), day 2/,
+    /Nora <Nora@x\.example>, day 1[^]*Nora <Nora@x\.example> \(the user\), day 2/,
   );
 });

@@ -61,7 +61,9 @@ export function createAssistantMail(
     return live.getThreadMessages(threadId);
   }
 
-  function isOwn({ account_id: accountId, from }: MessageModel): boolean {
+  /** Anybody can write in the user's name, but it does not lie among what was sent. */
+  function isOwn({ account_id: accountId, from, labels }: MessageModel): boolean {
+    if (!labels.includes('sent')) return false;
     const account = accountOf(accountId);
     const identities = account?.sendAsIdentities.map(({ address }) => address) ?? [];
     return isOwnSender(from.email, [account?.email ?? '', ...identities]);
