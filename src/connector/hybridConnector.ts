@@ -10,13 +10,23 @@ export interface AssistantChoice {
 /** Nothing else works without the cloud, so there its own error is what the user has to hear. */
 const CLAUDE_CAN = ['briefGenerate', 'threadSummarise', 'draftCompose', 'commandInterpret', 'scanInbound'] as const;
 
+/** Who hears nothing for so long is not kept waiting for the cloud's whole two minutes. */
+const SILENT_MS = 30_000;
+
 export function withTavrenThenLocalFallback({ live, local, fallback }: AssistantChoice): TavrenConnector {
   const only = live ?? local ?? fallback;
   if (!live || !local) return only;
   const inTurn = <Name extends (typeof CLAUDE_CAN)[number]>(name: Name) =>
     (async (request: never) => {
-      const answer = await live[name](request);
-      return answer.ok ? answer : local[name](request);
+      const asked = live[name](request);
+      const silence = Promise.withResolvers<undefined>();
+      const timer = setTimeout(silence.resolve, SILENT_MS);
+      const answer = await Promise.race([asked, silence.promise]);
+      clearTimeout(timer);
+      if (answer?.ok) return answer;
+      const own = await local[name](request);
+      // The cloud may only have been slow.
+      return own.ok || answer ? own : asked;
     }) as TavrenConnector[Name];
   return { ...only, ...Object.fromEntries(CLAUDE_CAN.map((name) => [name, inTurn(name)])) };
 }

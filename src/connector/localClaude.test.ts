@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import { type ConnectorError, disconnectedConnector, type Result, type TavrenConnector } from './connector.ts';
 import { selectAiConnector, withTavrenThenLocalFallback } from './hybridConnector.ts';
 import { type LocalClaudeComplete, localClaudeConnector, type LocalClaudeMail } from './localClaude.ts';
@@ -108,6 +108,29 @@ test('a scan keeps to its range, and a letter that is too long is never called s
   assert.deepEqual(valueOf(await scan('{"risk":1.7}', '<p>a</p>')), { injectionRisk: 1, sanitisedHtml: '<p>a</p>' });
   assert.equal(valueOf(await scan('{"risk":0}', 'x'.repeat(70_000))).injectionRisk, 0.2);
   assert.equal(faultOf(await scan('safe', 'a')), 'upstream');
+});
+
+test('Claude steps in where the cloud stays silent, and a late answer of the cloud’s counts where Claude has none', async () => {
+  vi.useFakeTimers();
+  const fallback = disconnectedConnector();
+  const late = { ok: true, value: { kind: 'answer', text: 'Late.', confidence: 'high' } } as const;
+  for (const [says, expected] of [
+    ['At three.', 'At three.'],
+    ['', 'Late.'],
+  ] as const) {
+    const live: TavrenConnector = {
+      ...fallback,
+      commandInterpret: () => new Promise((done) => setTimeout(() => done(late), 60_000)),
+    };
+    const complete: LocalClaudeComplete = async () =>
+      says ? { ok: true, text: says } : { ok: false, reason: 'http', message: 'busy' };
+    const hybrid = withTavrenThenLocalFallback({ live, local: localClaudeConnector({ complete }), fallback });
+    const answer = hybrid.commandInterpret({ nlText: 'When?' });
+    await vi.advanceTimersByTimeAsync(60_000);
+    const value = valueOf(await answer);
+    assert.equal(value.kind === 'answer' && value.text, expected);
+  }
+  vi.useRealTimers();
 });
 
 test('Claude steps in where the cloud fails, and where it can’t, the cloud’s own error is told', async () => {
