@@ -1,12 +1,12 @@
 /** What is known of a conversation's summary: from the question to the answer, or to the reason why there is none. */
-import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
-import type {
-  Citation,
-  Confidence,
-  ConnectorError,
-  Result,
-  TavrenConnector,
-  ThreadSummariseResponse,
+import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
+import {
+  asConfidence,
+  type Citation,
+  type ConnectorError,
+  type Result,
+  type TavrenConnector,
+  type ThreadSummariseResponse,
 } from '../../connector/connector.ts';
 
 export type Summary =
@@ -50,7 +50,7 @@ export function summaryFromResult(result: Result<ThreadSummariseResponse>): Excl
     answer: {
       summary,
       citations: Array.isArray(citations) ? citations.filter(isCitation) : [],
-      confidence: isOneOf<Confidence>(['high', 'medium'], confidence) ? confidence : 'low',
+      confidence: asConfidence(confidence),
     },
   };
 }

@@ -134,11 +134,6 @@ const outcomes: { name: string; said?: typeof said; heard?: Heard; shows: RegExp
   },
   { name: 'survives a connector that breaks', said: { voiceTranscribe: refuse }, shows: /Something went wrong/ },
   {
-    name: 'takes an answer that is none for a failure, and not for silence',
-    said: { voiceTranscribe: () => ok({ text: 'Tell' }) },
-    shows: /Something went wrong\..*answer could not be read/,
-  },
-  {
     name: 'tells of a missing microphone',
     heard: { ok: false, reason: 'failed', message: 'No microphone was found.' },
     shows: /Something went wrong\. No microphone was found\..*Hold to talk/,

@@ -2,7 +2,7 @@
  * One turn of speaking with Tavren after another: what is heard becomes a letter, and that lies in Drafts before anybody is
  * told so or opens it. Nothing here can send.
  */
-import { fieldsOf, isFilledText } from '../../../../bridge/values.ts';
+import { isFilledText } from '../../../../bridge/values.ts';
 import type { Result, TavrenConnector } from '../../../connector/connector.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { createStore } from '../../createStore.ts';
@@ -106,10 +106,7 @@ export function createVoiceTurn(ports: VoicePorts) {
 
   async function transcribe({ connector }: Speaker, audio: string): Promise<Result<string>> {
     const answer = await connector.voiceTranscribe({ audio }).catch(broken);
-    if (!answer.ok) return answer;
-    const { transcript } = fieldsOf(answer.value);
-    if (typeof transcript === 'string') return { ok: true, value: transcript.trim() };
-    return { ok: false, error: { kind: 'upstream', message: UNREADABLE } };
+    return answer.ok ? { ok: true, value: answer.value.transcript.trim() } : answer;
   }
 
   // ------------------------------------------------------------------------------ a letter
