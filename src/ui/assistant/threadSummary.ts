@@ -8,6 +8,7 @@ import {
   type TavrenConnector,
   type ThreadSummariseResponse,
 } from '../../connector/connector.ts';
+import { assistantFailureText } from './assistantFailureText.ts';
 
 export type Summary =
   | { kind: 'loading' }
@@ -71,16 +72,7 @@ export async function summarise(connector: TavrenConnector, threadId: string): P
 }
 
 export function describeError(error: ConnectorError): string {
-  switch (error.kind) {
-    case 'unauthorized':
-      return 'Your session expired. Sign in again to let Tavren read this thread.';
-    case 'forbidden':
-      return `This needs the ${error.missing} entitlement, which isn’t active.`;
-    case 'rate_limited':
-      return 'Tavren is catching up. Try again in a moment.';
-    case 'upstream':
-      return error.message || 'Tavren couldn’t reach the summariser.';
-    case 'invalid_request':
-      return error.message || 'That request wasn’t valid.';
-  }
+  if (error.kind === 'unauthorized') return 'Your session expired. Sign in again to let Tavren read this thread.';
+  if (error.kind === 'upstream' && !error.message) return 'Tavren couldn’t reach the summariser.';
+  return assistantFailureText(error);
 }

@@ -5,11 +5,11 @@
 import { isFilledText } from '../../../../bridge/values.ts';
 import type { Result, TavrenConnector } from '../../../connector/connector.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { assistantFailureText } from '../../assistant/assistantFailureText.ts';
 import { createStore } from '../../createStore.ts';
 import type { DraftMode } from '../../composer/draft.ts';
 import type { PutInDraftsResult } from '../../composer/putInDrafts.ts';
 import type { TypedAhead } from '../../composer/typedAhead.ts';
-import { briefFailureText } from '../../digest/digestWords.ts';
 import { claimFocus, type FocusClaim } from '../../focus.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import type { Heard, Record, Recording } from './microphone.ts';
@@ -141,7 +141,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const { accountId, connector } = speaker;
     if (isOver()) return;
     if (!said.ok) {
-      return set({ phase: 'error', message: `${briefFailureText(said.error)} Nothing was saved.`, isKept: true });
+      return set({ phase: 'error', message: `${assistantFailureText(said.error)} Nothing was saved.`, isKept: true });
     }
     again = undefined;
     const words = said.value;
@@ -155,7 +155,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const written = await connector.draftCompose({ account: { accountId }, intent: words }).catch(broken);
     if (isOver()) return;
     const draft = written.ok ? letterIn(written.value) : undefined;
-    if (!draft) return keepWords(words, written.ok ? UNREADABLE : briefFailureText(written.error));
+    if (!draft) return keepWords(words, written.ok ? UNREADABLE : assistantFailureText(written.error));
     letter = { ...letter, draft };
     saving = undefined;
     set({ phase: 'confirming', words });
@@ -226,7 +226,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     if (!heard.ok) return show({ problem: heard.reason === 'too_short' ? HOLD_LONGER : heard.message });
     show({ answer: 'transcribing' });
     const said = await transcribe(speaker, heard.audio);
-    show(said.ok ? {} : { problem: briefFailureText(said.error) });
+    show(said.ok ? {} : { problem: assistantFailureText(said.error) });
     if (said.ok) await spoken(said.value);
   }
 
