@@ -48,7 +48,7 @@ export interface LocalClaudeDeps {
 
 const TAVREN_IDENTITY =
   'You are Tavren, the assistant in the user’s own mail program. You help this one user, truthfully and briefly, and say so where you don’t know. You can’t send, file or delete anything.';
-const BRIEF_MAX_INPUT = 40;
+export const BRIEF_MAX_INPUT = 40;
 const BRIEF_MAX_ITEMS = 7;
 const THREAD_TEXT_MAX = 16_000;
 const SUMMARY_TEXT_MAX = 48_000;

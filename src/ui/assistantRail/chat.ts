@@ -51,8 +51,6 @@ function failure(reason: string | undefined, isTaken: boolean): ChatTurn {
   return { who: 'tavren', text: `Tavren couldn’t answer that${why}. ${wayOn}` };
 }
 
-export type TavrenChat = ReturnType<typeof createTavrenChat>;
-
 export function createTavrenChat({
   auth,
   live,

@@ -151,7 +151,9 @@ function Previewed({ action, state, autonomy, titleId, press }: PreviewedProps) 
 
 /** Nobody can tell more than that when the answer to an undo is lost. */
 const undoFailureText = (error: ConnectorError): string =>
-  error.kind === 'upstream' ? `The undo was not confirmed: ${error.message}` : `Not undone: ${assistantFailureText(error)}`;
+  error.kind === 'upstream'
+    ? `The undo was not confirmed: ${error.message}`
+    : `Not undone: ${assistantFailureText(error)}`;
 
 function Verified({ action, state, titleId, press }: PartProps) {
   const { undo, undoUntilMs } = state;

@@ -81,8 +81,6 @@ export function meaningOf(answer: string): Meaning {
 
 const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'Tavren doesn’t answer.' } });
 
-export type VoiceTurn = ReturnType<typeof createVoiceTurn>;
-
 export function createVoiceTurn(ports: VoicePorts) {
   const { snapshot, subscribe, set } = createStore<MicState>({ phase: 'idle' });
   let recording: Recording | undefined;
