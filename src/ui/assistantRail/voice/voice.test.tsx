@@ -93,6 +93,8 @@ test('a letter lies in Drafts before the composer is asked for it, each under an
   for (const drafts of [['Early boat'], ['Early boat', 'Early boat']]) {
     await speak();
     assert.match(screen.getByRole('group', { name: 'Review before sending' }).textContent, /Tell Ravi yes/);
+    // A program that ends now takes no words along.
+    assert.deepEqual(post.draftsIn('ann'), drafts);
     await click('Review in composer');
     assert.deepEqual(opened.at(-1)?.drafts, drafts);
     assert.match(words(), /Opened in composer\. Nothing has been sent/);

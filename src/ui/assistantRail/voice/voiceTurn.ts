@@ -157,6 +157,8 @@ export function createVoiceTurn(ports: VoicePorts) {
     letter = { ...letter, draft };
     saving = undefined;
     set({ phase: 'confirming', words });
+    // Whatever the user decides, and whether they still can.
+    void save();
   }
 
   /** Nobody has written a letter of them, or not in time. */
