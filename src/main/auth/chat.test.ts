@@ -113,6 +113,12 @@ const endings: [name: string, turns: Said[][], executor: LocalToolExecutor | und
     undefined,
     'stream_interrupted',
   ],
+  [
+    'a text that nobody could read',
+    [['At ni', ...Array.from({ length: 40 }, () => 'word '.repeat(2_000))]],
+    undefined,
+    'stream_interrupted',
+  ],
   ['a tool that nobody can run', [['At ni', TOOL]], undefined, 'local_tool_no_executor'],
   ['a question that is none', [['At ni', snake, waiting]], { execute }, 'local_tool_missing_frame'],
   [
