@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { afterAll, beforeAll, test } from 'vitest';
 import { type AssistantScene, startAssistantScene } from '../tools/assistantScene.ts';
+import { CAPABILITIES } from '../tools/cloud/capabilities.ts';
 
 let scene: AssistantScene;
 
@@ -18,8 +19,7 @@ const choose = async (name: string) => {
   await scene.application.goTo(name);
   await scene.application.press('Enter');
 };
-const briefsAsked = () =>
-  scene.cloud.requests.filter(({ route, body }) => route.includes(':verb') && body.includes('account')).length;
+const briefsAsked = () => scene.cloud.asked(CAPABILITIES).filter(({ path }) => path.endsWith('brief/generate')).length;
 
 test('an action of the brief is previewed, booked after one yes and undone, all by keyboard', async () => {
   const { cloud } = scene;

@@ -1,4 +1,9 @@
 /** One proposed action on its way: shown, confirmed in a window of the main process, and booked once. */
+import type {
+  CommitConnectedActionRequest,
+  CommitConnectedActionResult,
+  ConfirmConnectedActionRequest,
+} from '../../bridge/assistant.ts';
 import type { IntentPreviewGate } from '../shared/sending/intentPreview.ts';
 import type { ActionPreview, ActionReceipt, ActionSpec } from './actions.ts';
 import {
@@ -9,27 +14,11 @@ import {
   mayHaveCommitted,
 } from './connectedActions.ts';
 import type { ConnectorError, TavrenConnector } from './connector.ts';
-import type { Entitlement } from './session.ts';
-
-interface ConfirmRequest {
-  spec: ActionSpec;
-  requiredEntitlement: Entitlement;
-  intent: string;
-  intentExpiresAt: string;
-}
-
-interface CommitRequest {
-  spec: ActionSpec;
-  requiredEntitlement: Entitlement;
-  intentToken: string;
-}
 
 /** What only the main process does. */
 export interface ConnectedActionMainRail {
-  confirmConnectedAction(request: ConfirmRequest): Promise<{ ok: true; token: string } | { ok: false }>;
-  commitConnectedAction(
-    request: CommitRequest,
-  ): Promise<{ ok: true; receipt: ActionReceipt } | { ok: false; reason: string }>;
+  confirmConnectedAction(request: ConfirmConnectedActionRequest): Promise<{ ok: true; token: string } | { ok: false }>;
+  commitConnectedAction(request: CommitConnectedActionRequest): Promise<CommitConnectedActionResult>;
 }
 
 export type ActionPhase = { spec: ActionSpec } & (

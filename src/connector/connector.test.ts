@@ -78,6 +78,11 @@ test('an answer of another shape is a failure, wherever somebody would act on it
   const preview = { humanSummary: 'Book it' };
   const recordId = 'r';
   const cases: [keyof TavrenConnector, unknown[], object[]][] = [
+    ['threadSummarise', [null, 'x', {}], [{ summary: '' }]],
+    ['draftCompose', [{}, { draft: { subject: 'x' } }, { draft: { bodyHtml: ' ' } }], [{ draft: { bodyHtml: 'x' } }]],
+    // Nothing was scanned, and nobody was silent.
+    ['scanInbound', [{ injectionRisk: 0 }], [{ injectionRisk: 0, sanitisedHtml: '' }]],
+    ['voiceTranscribe', [{ text: 'x' }], [{ transcript: '' }]],
     ['actionPreview', [null, {}, 'x', { intent: '' }], [{ intent: 'i' }]],
     ['actionUndo', [null, {}, { recordId }], [{ recordId, verifyLink: 'https://x', undoneAt: '2030-01-01T00:00:00Z' }]],
     [

@@ -1,4 +1,5 @@
 /** What the pages ask of the assistant, and the stand-in for when there is none. An operation answers and never throws. */
+import { isOneOf } from '../../bridge/values.ts';
 import type { IntentPreviewToken } from '../engine/tasks.ts';
 import type { ActionPreview, ActionReceipt, ActionSpec, ActionUndoReceipt } from './actions.ts';
 import type { Entitlement } from './session.ts';
@@ -12,7 +13,13 @@ export type ConnectorError =
 
 export type Result<Value> = { ok: true; value: Value } | { ok: false; error: ConnectorError };
 
-export type Confidence = 'high' | 'medium' | 'low';
+/** The surest first. */
+export const CONFIDENCES = ['high', 'medium', 'low'] as const;
+export type Confidence = (typeof CONFIDENCES)[number];
+
+/** A word that nobody knows claims nothing. */
+export const asConfidence = (value: unknown, otherwise: Confidence = 'low'): Confidence =>
+  isOneOf(CONFIDENCES, value) ? value : otherwise;
 
 export interface AccountRef {
   accountId: string;

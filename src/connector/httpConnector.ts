@@ -1,5 +1,5 @@
 /** Asks the capabilities of the Tavren cloud. Who may not ask is told so here, without a request. */
-import { fieldsOf, isNonEmptyText, isObject } from '../../bridge/values.ts';
+import { fieldsOf, isFilledText, isNonEmptyText, isObject } from '../../bridge/values.ts';
 import type { ConnectorError, Result, TavrenConnector } from './connector.ts';
 import { type ConnectorSession, type Entitlement, isEntitlement } from './session.ts';
 
@@ -37,24 +37,18 @@ export class HttpTavrenConnector implements TavrenConnector {
   draftCompose: TavrenConnector['draftCompose'] = (request) => this.#ask('draft/compose', request, 'tavren');
   sendDraft: TavrenConnector['sendDraft'] = (request) => this.#ask('draft/send', request, 'tavren');
   commandInterpret: TavrenConnector['commandInterpret'] = (request) =>
-    this.#ask('command/interpret', request, 'tavren', isInterpretation);
-  actionPreview: TavrenConnector['actionPreview'] = (request) =>
-    this.#ask('action/preview', request, 'tavren', isPreview);
+    this.#ask('command/interpret', request, 'tavren');
+  actionPreview: TavrenConnector['actionPreview'] = (request) => this.#ask('action/preview', request, 'tavren');
   actionCommit: TavrenConnector['actionCommit'] = (request) =>
     this.#ask('action/commit', request, request.requiredEntitlement);
   actionUndo: TavrenConnector['actionUndo'] = (request) =>
-    this.#ask('action/undo', request, request.requiredEntitlement, isUndoReceipt);
+    this.#ask('action/undo', request, request.requiredEntitlement);
   scanInbound: TavrenConnector['scanInbound'] = (request) => this.#ask('security/scan', request, 'tavren');
   voiceTranscribe: TavrenConnector['voiceTranscribe'] = (request) => this.#ask('voice/transcribe', request, 'tavren');
   voiceSynthesise: TavrenConnector['voiceSynthesise'] = (request) => this.#ask('voice/synthesise', request, 'tavren');
 
   /** An action declares what it needs; one that declares nothing is refused. */
-  async #ask<Value>(
-    path: string,
-    request: object,
-    needed: Entitlement | undefined,
-    isUsable: (value: unknown) => boolean = () => true,
-  ): Promise<Result<Value>> {
+  async #ask<Value>(path: string, request: object, needed: Entitlement | undefined): Promise<Result<Value>> {
     const session = this.#session();
     if (!session?.token || !(Date.parse(session.expiresAt) > Date.now())) return failed({ kind: 'unauthorized' });
     if (!needed || !session.entitlements.includes(needed)) {
@@ -69,23 +63,30 @@ export class HttpTavrenConnector implements TavrenConnector {
       const refused = refusalOf(response.status, needed);
       if (refused) return failed(refused);
       const answer = unwrapEnvelope<Value>(await response.json());
-      return answer.ok && !isUsable(answer.value) ? failed(upstream(UNREADABLE)) : answer;
+      const isUsable = !answer.ok || (IS_USABLE[path]?.(fieldsOf(answer.value)) ?? true);
+      return isUsable ? answer : failed(upstream(UNREADABLE));
     } catch (error) {
       return failed(upstream(wordsFor(error)));
     }
   }
 }
 
-/** Without the cloud's permission nothing can be confirmed. */
-const isPreview = (value: unknown) => isNonEmptyText(fieldsOf(value)['intent']);
+type Fields = Record<string, unknown>;
 
-const isUndoReceipt = (value: unknown) => {
-  const { recordId, undoneAt } = fieldsOf(value);
-  return isNonEmptyText(recordId) && isNonEmptyText(undoneAt);
+/** What an answer must hold to be one. The brief knows best itself what it can show. */
+const IS_USABLE: { readonly [path: string]: (answer: Fields) => boolean } = {
+  'thread/summarise': ({ summary }) => typeof summary === 'string',
+  'draft/compose': ({ draft }) => isFilledText(fieldsOf(draft)['bodyHtml']),
+  'command/interpret': isInterpretation,
+  // Without the cloud's permission nothing can be confirmed.
+  'action/preview': ({ intent }) => isNonEmptyText(intent),
+  'action/undo': ({ recordId, undoneAt }) => isNonEmptyText(recordId) && isNonEmptyText(undoneAt),
+  // Without a letter to show in its place, nothing was scanned.
+  'security/scan': ({ sanitisedHtml }) => typeof sanitisedHtml === 'string',
+  'voice/transcribe': ({ transcript }) => typeof transcript === 'string',
 };
 
-function isInterpretation(value: unknown): boolean {
-  const { kind, text, preview, threadIds } = fieldsOf(value);
+function isInterpretation({ kind, text, preview, threadIds }: Fields): boolean {
   switch (kind) {
     case 'answer':
       return typeof text === 'string';

@@ -2,18 +2,18 @@
  * The assistant on the user's own Claude account, where the cloud is not there or fails. It reads, sums up and writes drafts;
  * nothing here sends, files or books.
  */
-import { fieldsOf, isFilledText, isNonEmptyText, isOneOf } from '../../bridge/values.ts';
+import { fieldsOf, isFilledText, isNonEmptyText } from '../../bridge/values.ts';
 import { defaceMarkers, marksOf, newFence, ruleOf } from '../shared/contentFence.ts';
 import { escapeHtml } from '../shared/escapeHtml.ts';
-import type {
-  AccountRef,
-  BriefItem,
-  Confidence,
-  ConnectorError,
-  DraftComposeRequest,
-  DraftComposeResponse,
-  Result,
-  TavrenConnector,
+import {
+  type AccountRef,
+  asConfidence,
+  type BriefItem,
+  type ConnectorError,
+  type DraftComposeRequest,
+  type DraftComposeResponse,
+  type Result,
+  type TavrenConnector,
 } from './connector.ts';
 
 export type LocalClaudeComplete = (request: {
@@ -48,7 +48,7 @@ export interface LocalClaudeDeps {
 
 const TAVREN_IDENTITY =
   'You are Tavren, the assistant in the user’s own mail program. You help this one user, truthfully and briefly, and say so where you don’t know. You can’t send, file or delete anything.';
-const BRIEF_MAX_INPUT = 40;
+export const BRIEF_MAX_INPUT = 40;
 const BRIEF_MAX_ITEMS = 7;
 const THREAD_TEXT_MAX = 16_000;
 const SUMMARY_TEXT_MAX = 48_000;
@@ -60,9 +60,6 @@ export const STYLE_EXCERPT_MAX_CHARS = 1200;
 const LEAST_RISK_OF_PART = 0.2;
 /** Signs of the form that a letter was to come in, instead of a letter. */
 const IS_FORM = /^(?:```\w*\s*)?\{|"(?:subject|body\w*)"\s*:/;
-
-const CONFIDENCES: readonly Confidence[] = ['high', 'medium', 'low'];
-const asConfidence = (value: unknown): Confidence => (isOneOf(CONFIDENCES, value) ? value : 'medium');
 
 const fail = (error: ConnectorError) => ({ ok: false, error }) as const;
 const upstream = (message: string) => fail({ kind: 'upstream', message });
@@ -119,7 +116,7 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
           section: 'needs_response',
           title,
           why: typeof why === 'string' ? why : '',
-          confidence: asConfidence(confidence),
+          confidence: asConfidence(confidence, 'medium'),
           ...(found && { threadId: found.threadId, sender: found.from }),
         },
       ];

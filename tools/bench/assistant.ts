@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { BriefItem } from '../../src/connector/connector.ts';
 import { startAssistantScene, type AssistantScene } from '../assistantScene.ts';
 import { buildApplication } from '../build.ts';
+import { CAPABILITIES } from '../cloud/capabilities.ts';
 import { fillMaildir, type SampleMessage } from '../sampleMail.ts';
 import { BenchedWindow } from './benchedWindow.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
@@ -20,7 +21,6 @@ const PIECES = 1000;
 const PIECE = 'twenty characters.. ';
 /** So many come at once, and the next ones a moment later. */
 const PIECES_AT_ONCE = 20;
-const CAPABILITIES = 'POST /api/v1/tavren-mail/:subject/:verb';
 const MINUTE_MS = 60_000;
 
 export async function benchAssistant(): Promise<Figure[]> {

@@ -11,6 +11,9 @@ import type { ActionPreview, ActionSpec } from '../../src/connector/actions.ts';
 import type { Frame } from './cloud.ts';
 import { inEnvelope, refusal, type Answer, type Routes } from './routes.ts';
 
+/** Names all of them among the cloud's `faults`. */
+export const CAPABILITIES = 'POST /api/v1/tavren-mail/:subject/:verb';
+
 type Body = Record<string, unknown>;
 type Said = object | ((body: never) => object);
 
@@ -94,7 +97,7 @@ export function createCapabilities({ secret }: Frame) {
   };
 
   const routes: Routes = {
-    'POST /api/v1/tavren-mail/:subject/:verb'({ path, body }): Answer {
+    [CAPABILITIES]({ path, body }): Answer {
       const name = `${path['subject']}/${path['verb']}`;
       const said = says[name] ?? own[name];
       if (!said) return refusal(404, 'not_found');

@@ -3,7 +3,7 @@
  * process. What is posted is what was confirmed, and a page can neither change nor repeat it.
  */
 import type { CommitConnectedActionResult, ConfirmConnectedActionResponse } from '../../../bridge/assistant.ts';
-import { fieldsOf, isObject } from '../../../bridge/values.ts';
+import { fieldsOf } from '../../../bridge/values.ts';
 import type { ActionReceipt, ActionSpec } from '../../connector/actions.ts';
 import {
   canBeShownWhole,
@@ -16,8 +16,10 @@ import {
   serverIntentFailure,
   validConnectedActionIntent,
 } from '../../connector/connectedActions.ts';
+import { CAPABILITIES_PATH, unwrapEnvelope } from '../../connector/httpConnector.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { neutraliseDialogText } from '../../shared/sending/dialogText.ts';
+import { isSuccess } from '../auth/cloudRequests.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
 import type { ConfirmDialogSerializer } from '../sending/confirmDialogSerializer.ts';
 import { connectedActionBind } from '../sending/digests.ts';
@@ -117,18 +119,15 @@ export function createCommitConnectedActionHandler({ gate, booked, postCommit, n
 export function createConnectedActionPostCommit(api: Pick<PlatformApiClient, 'postRaw'>): PostCommit {
   return async (body) => {
     const refuse = (reason: string) => ({ ok: false, reason }) as const;
-    const answer = await api.postRaw('/api/v1/tavren-mail/action/commit', body);
+    const answer = await api.postRaw(`${CAPABILITIES_PATH}action/commit`, body);
     if (!answer.ok) return answer;
     const { status, body: received } = answer;
-    const isWrapped = isObject(received) && 'data' in received && 'meta' in received;
-    const said = isWrapped ? received['data'] : received;
-    const { ok, value, error } = fieldsOf(said);
-    if (ok === false) return refuse(serverIntentFailure(error) ?? (status >= 300 ? `http_${status}` : 'bad_response'));
-    if (status < 200 || status >= 300) return refuse(`http_${status}`);
-    const isResult = isObject(said) && 'ok' in said;
-    if (isResult && (ok !== true || value === undefined)) return refuse('bad_response');
-    const receipt = isResult ? value : said;
-    return isActionReceipt(receipt) ? { ok: true, data: receipt } : refuse('no_receipt');
+    const said = unwrapEnvelope(received);
+    const intentFailure = said.ok ? null : serverIntentFailure(said.error);
+    if (intentFailure) return refuse(intentFailure);
+    if (!isSuccess(status)) return refuse(`http_${status}`);
+    if (!said.ok) return refuse('bad_response');
+    return isActionReceipt(said.value) ? { ok: true, data: said.value } : refuse('no_receipt');
   };
 }
 

@@ -1,5 +1,6 @@
 /** Carries the page's questions to the assistant in the cloud, under the main process's own token and to nowhere else. */
 import { PAGE_TOKEN } from '../../../bridge/assistant.ts';
+import { CAPABILITIES_PATH } from '../../connector/httpConnector.ts';
 import type { ConnectorProxyResult, ConnectorRuntimeConfig } from '../../connector/runtimeConfig.ts';
 import type { Entitlement } from '../../connector/session.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
@@ -22,7 +23,7 @@ export function createConnectorProxy(api: Pick<PlatformApiClient, 'postText'>) {
   return async (path: unknown, body: unknown): Promise<ConnectorProxyResult> => {
     if (!CONNECTOR_PROXY_PATHS.has(path)) return { ok: false, reason: 'bad_path' };
     if (typeof body !== 'string') return { ok: false, reason: 'bad_body' };
-    const answer = await api.postText(`/api/v1/tavren-mail/${String(path)}`, body);
+    const answer = await api.postText(CAPABILITIES_PATH + String(path), body);
     return answer.ok ? { ok: true, status: answer.status, body: answer.text } : answer;
   };
 }

@@ -1,5 +1,6 @@
 /** Tells the cloud which conversation the user looks at, so that it can prepare for that elsewhere. Nobody waits for it. */
 import { fieldsOf, isNonEmptyText } from '../../../bridge/values.ts';
+import { isSuccess } from '../auth/cloudRequests.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
 
 const SAME_FOR_MS = 5000;
@@ -15,7 +16,7 @@ export function createContextAwareness(
     const body = JSON.stringify({ surface: 'mail', app: 'Tavren Mail', doc: { filename } });
     const answer = await api.postText('/api/v1/context/document-opened', body);
     if (!answer.ok) log(`[context-awareness] document-opened failed: ${answer.reason}`);
-    else if (answer.status < 200 || answer.status >= 300) {
+    else if (!isSuccess(answer.status)) {
       log(`[context-awareness] document-opened HTTP ${answer.status} for thread ${threadId.slice(0, 12)}`);
     }
   }

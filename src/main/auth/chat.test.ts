@@ -113,6 +113,12 @@ const endings: [name: string, turns: Said[][], executor: LocalToolExecutor | und
     undefined,
     'stream_interrupted',
   ],
+  [
+    'a text that nobody could read',
+    [['At ni', ...Array.from({ length: 40 }, () => 'word '.repeat(2_000))]],
+    undefined,
+    'stream_interrupted',
+  ],
   ['a tool that nobody can run', [['At ni', TOOL]], undefined, 'local_tool_no_executor'],
   ['a question that is none', [['At ni', snake, waiting]], { execute }, 'local_tool_missing_frame'],
   [
@@ -125,11 +131,6 @@ const endings: [name: string, turns: Said[][], executor: LocalToolExecutor | und
 test.each(endings)('%s is no answer', async (_name, turns, executor, reason) => {
   const { heard, outcome } = await ask(turns, executor);
   assert.deepEqual([heard.slice(0, 5), outcome], ['At ni', { ok: false, reason, conversationId: 'c1' }]);
-});
-
-test('an answer without an end is given up before it holds up the page', async () => {
-  const { outcome } = await ask([Array.from({ length: 40 }, () => 'x'.repeat(10_000))]);
-  assert.deepEqual({ ...outcome, conversationId: '' }, { ok: false, reason: 'answer_too_long', conversationId: '' });
 });
 
 test('a cloud that refuses or hangs up is told of, and no token with it', async () => {

@@ -62,16 +62,21 @@ interface Turn {
   fault?: string;
 }
 
+interface Listeners extends Pick<ChatRequest, 'onDelta'> {
+  onNamed(conversationId: string): void;
+  hasHeardEnough(): boolean;
+}
+
 const STREAM_PATH = '/api/v1/assistant/chat/stream';
 /** The cloud sends something all the time, also while the assistant thinks. */
 const STANDSTILL_MS = 60_000;
 const MAX_TOOL_ROUNDS = 10;
 const MAX_CONTEXT_LENGTH = 256;
 const LONGEST_EVENT = 1024 * 1024;
-/** With all that belongs to it. Nobody reads so much. */
+/** With all that belongs to it. */
 const LONGEST_ANSWER_BYTES = 16 * 1024 * 1024;
-/** A page can't show more without standing still. */
-const LONGEST_TEXT = 300_000;
+/** Nobody reads so much, and a window that shows much more stands still. */
+const LONGEST_TEXT = 250_000;
 
 /** What the user has open, by its ids alone. */
 export function sanitizeMailContext(context: unknown): ChatMailContext {
@@ -99,14 +104,22 @@ export class TavrenChatClient {
       ...(reason === undefined ? { ok: true } : { ok: false, reason }),
       ...(namedId !== undefined && { conversationId: namedId }),
     });
-    const onNamed = (id: string) => (namedId = id);
+    let textLength = 0;
+    const listeners: Listeners = {
+      onNamed: (id) => (namedId = id),
+      onDelta(piece) {
+        textLength += piece.length;
+        onDelta(piece);
+      },
+      hasHeardEnough: () => textLength > LONGEST_TEXT,
+    };
 
     const context = sanitizeMailContext(mailContext);
     let say: object = { message: text, ...(Object.keys(context).length > 0 && { mail_context: context }) };
     for (let round = 0; round <= MAX_TOOL_ROUNDS; round += 1) {
       const id = namedId ?? conversationId;
       const body = { origin: 'web', surface: 'mail', ...(id && { conversationId: id }), ...say };
-      const turn = await this.#listen(body, { onDelta, onNamed }, isOver);
+      const turn = await this.#listen(body, listeners, isOver);
       if (turn.fault !== undefined) return outcome(turn.fault);
       if (!turn.isWaiting) return outcome();
       if (!executor) return outcome('local_tool_no_executor');
@@ -122,11 +135,7 @@ export class TavrenChatClient {
     return outcome('local_tool_too_many_rounds');
   }
 
-  async #listen(
-    body: object,
-    listeners: { onDelta: ChatRequest['onDelta']; onNamed(conversationId: string): void },
-    isOver: AbortSignal,
-  ): Promise<Turn> {
+  async #listen(body: object, listeners: Listeners, isOver: AbortSignal): Promise<Turn> {
     const { baseUrl, authToken, streamFetch } = this.#ports;
     const turn: Turn = { isDone: false, isWaiting: false, requests: [] };
     const fail = (fault: string): Turn => ({ ...turn, fault });
@@ -151,18 +160,12 @@ export class TavrenChatClient {
       reader = response.body?.getReader();
       if (!isSuccess(response.status)) return fail(`http_${response.status}`);
       if (!reader) return fail('stream_interrupted');
-      let saidLength = 0;
-      const onDelta = (text: string) => {
-        saidLength += text.length;
-        if (saidLength <= LONGEST_TEXT) listeners.onDelta(text);
-        else Object.assign(turn, { isDone: true, fault: 'answer_too_long' });
-      };
       const parser = createParser({
         maxBufferSize: LONGEST_EVENT,
-        onEvent: ({ event, data }) => takeEvent(turn, event, data, { ...listeners, onDelta }),
+        onEvent: ({ event, data }) => takeEvent(turn, event, data, listeners),
       });
       const decoder = new TextDecoder();
-      for (let takenBytes = 0; !turn.isDone && takenBytes < LONGEST_ANSWER_BYTES;) {
+      for (let takenBytes = 0; !turn.isDone && takenBytes < LONGEST_ANSWER_BYTES && !listeners.hasHeardEnough();) {
         deadline.set(STANDSTILL_MS);
         const { done: isEnd, value } = await deadline.orEnd(reader.read());
         // Half an answer must not pass for a whole one.
@@ -180,12 +183,7 @@ export class TavrenChatClient {
   }
 }
 
-function takeEvent(
-  turn: Turn,
-  event: string | undefined,
-  data: string,
-  { onDelta, onNamed }: { onDelta: ChatRequest['onDelta']; onNamed(conversationId: string): void },
-): void {
+function takeEvent(turn: Turn, event: string | undefined, data: string, { onDelta, onNamed }: Listeners): void {
   if (turn.isDone) return;
   const fields = fieldsOf(parsed(data));
   const named = fields['conversation_id'];

@@ -14,7 +14,7 @@ import { ShieldBadge, type ShieldBadgeProps } from './ShieldBadge.tsx';
 afterEach(cleanup);
 
 type Answer = Result<ScanInboundResponse>;
-const found = (injectionRisk: unknown, sanitisedHtml: unknown): Answer => ({
+const found = (injectionRisk: unknown, sanitisedHtml: string): Answer => ({
   ok: true,
   value: { injectionRisk, sanitisedHtml } as ScanInboundResponse,
 });
@@ -83,7 +83,7 @@ test('a scan that tells nothing of use never reads as safe', async () => {
   const broken = () => {
     throw new Error('scanner crashed');
   };
-  const failures = [() => ({ ok: false, error: { kind: 'unauthorized' } }) as const, () => found(0, null), broken];
+  const failures = [() => ({ ok: false, error: { kind: 'unauthorized' } }) as const, broken];
   for (const answer of failures) {
     const { verdicts, badge } = scene(answer);
     render(badge('a'));

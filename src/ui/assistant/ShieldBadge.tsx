@@ -1,6 +1,5 @@
 /** How far the letter that is read can be trusted not to steer the assistant. Each letter is scanned once, while this is shown. */
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { fieldsOf } from '../../../bridge/values.ts';
 import type { TavrenConnector } from '../../connector/connector.ts';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
@@ -61,9 +60,7 @@ type Scan = 'scanning' | 'failed' | ShieldVerdict;
 async function scanned(connector: TavrenConnector, messageId: string, bodyHtml: string): Promise<Scan> {
   try {
     const answer = await connector.scanInbound({ messageId, bodyHtml });
-    // Without a letter to show in its place, nothing was scanned.
-    const isUsable = answer.ok && typeof fieldsOf(answer.value)['sanitisedHtml'] === 'string';
-    return isUsable ? verdictFromScan(answer.value, bodyHtml) : 'failed';
+    return answer.ok ? verdictFromScan(answer.value, bodyHtml) : 'failed';
   } catch {
     return 'failed';
   }

@@ -1,13 +1,14 @@
 /** What is known of a conversation's summary: from the question to the answer, or to the reason why there is none. */
-import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
-import type {
-  Citation,
-  Confidence,
-  ConnectorError,
-  Result,
-  TavrenConnector,
-  ThreadSummariseResponse,
+import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
+import {
+  asConfidence,
+  type Citation,
+  type ConnectorError,
+  type Result,
+  type TavrenConnector,
+  type ThreadSummariseResponse,
 } from '../../connector/connector.ts';
+import { assistantFailureText } from './assistantFailureText.ts';
 
 export type Summary =
   | { kind: 'loading' }
@@ -50,7 +51,7 @@ export function summaryFromResult(result: Result<ThreadSummariseResponse>): Excl
     answer: {
       summary,
       citations: Array.isArray(citations) ? citations.filter(isCitation) : [],
-      confidence: isOneOf<Confidence>(['high', 'medium'], confidence) ? confidence : 'low',
+      confidence: asConfidence(confidence),
     },
   };
 }
@@ -71,16 +72,7 @@ export async function summarise(connector: TavrenConnector, threadId: string): P
 }
 
 export function describeError(error: ConnectorError): string {
-  switch (error.kind) {
-    case 'unauthorized':
-      return 'Your session expired. Sign in again to let Tavren read this thread.';
-    case 'forbidden':
-      return `This needs the ${error.missing} entitlement, which isn’t active.`;
-    case 'rate_limited':
-      return 'Tavren is catching up. Try again in a moment.';
-    case 'upstream':
-      return error.message || 'Tavren couldn’t reach the summariser.';
-    case 'invalid_request':
-      return error.message || 'That request wasn’t valid.';
-  }
+  if (error.kind === 'unauthorized') return 'Your session expired. Sign in again to let Tavren read this thread.';
+  if (error.kind === 'upstream' && !error.message) return 'Tavren couldn’t reach the summariser.';
+  return assistantFailureText(error);
 }

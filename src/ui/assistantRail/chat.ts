@@ -37,7 +37,6 @@ const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: t
 
 const REASONS: [code: RegExp, words: string][] = [
   [/^(?:network:|renewal_unreachable$)/, 'it can’t be reached right now'],
-  [/^answer_too_long$/, 'its answer has no end'],
   [/^stream_interrupted$/, 'the answer broke off'],
   [/^http_401$/, 'your session has ended'],
   [/^http_429$/, 'it is catching up'],
@@ -51,8 +50,6 @@ function failure(reason: string | undefined, isTaken: boolean): ChatTurn {
   const wayOn = isTaken ? 'Try again.' : 'Your message wasn’t sent; try again.';
   return { who: 'tavren', text: `Tavren couldn’t answer that${why}. ${wayOn}` };
 }
-
-export type TavrenChat = ReturnType<typeof createTavrenChat>;
 
 export function createTavrenChat({
   auth,

@@ -1,12 +1,12 @@
 /** Puts a request in the user's own words to the assistant. The last request wins, whatever the order of the answers. */
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { isOneOf } from '../../../bridge/values.ts';
-import type {
-  CommandInterpretResponse,
-  Confidence,
-  ConnectorError,
-  Result,
-  TavrenConnector,
+import {
+  asConfidence,
+  type CommandInterpretResponse,
+  type Confidence,
+  type ConnectorError,
+  type Result,
+  type TavrenConnector,
 } from '../../connector/connector.ts';
 
 export type InterpretState =
@@ -24,9 +24,6 @@ export interface UseInterpret {
 }
 
 const IDLE: InterpretState = { status: 'idle' };
-
-/** A word that nobody knows claims nothing. */
-const asConfidence = (value: unknown): Confidence => (isOneOf(['high', 'medium'] as const, value) ? value : 'low');
 
 function stateOf(result: Result<CommandInterpretResponse>): InterpretState {
   if (!result.ok) return { status: 'error', error: result.error };

@@ -5,6 +5,7 @@ import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { knownAccount } from '../accountsHub/accountsHub.ts';
+import { assistantFailureText } from '../assistant/assistantFailureText.ts';
 import { formatClock } from '../calendar/calendarModel.ts';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
@@ -14,7 +15,6 @@ import { createBriefOnScreen } from './briefOnScreen.ts';
 import { BriefOutline } from './BriefOutline.tsx';
 import { BriefSections } from './BriefSections.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
-import { briefFailureText } from './digestWords.ts';
 import { weekday } from './greeting.ts';
 import { keepFocus } from './keepFocus.ts';
 import { keptWhileSignedIn } from './keptWhileSignedIn.ts';
@@ -77,7 +77,7 @@ export function Brief(props: BriefProps) {
     case 'error':
       return (
         <DigestNotice isFailure title="Couldn’t load your brief" actions={waysOn(state.error.kind)}>
-          {`${briefFailureText(state.error)} (${state.error.kind})`}
+          {`${assistantFailureText(state.error)} (${state.error.kind})`}
         </DigestNotice>
       );
     case 'malformed':

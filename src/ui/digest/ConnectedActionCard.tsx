@@ -6,13 +6,15 @@ import { autonomyAllowsCommit, type DialStop, evaluateAutonomyGate } from '../..
 import { describeConnectedAction } from '../../connector/connectedActions.ts';
 import type { ConnectorError, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
+import { assistantFailureText } from '../assistant/assistantFailureText.ts';
 import { Button } from '../design/Button.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { Tag } from '../design/Tag.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { connectedActionFor, type ConnectedAction, type ConnectedActionState } from './connectedAction.ts';
-import { briefFailureText, PLATFORM_NAMES } from './digestWords.ts';
 import { keepFocus } from './keepFocus.ts';
+
+const PLATFORM_NAMES: Record<Entitlement, string> = { tavren: 'Tavren', ostrel: 'Ostrel', kelvo: 'Kelvo' };
 
 export interface ConnectedActionCardProps {
   connector: TavrenConnector;
@@ -80,7 +82,7 @@ export function ConnectedActionCard(props: ConnectedActionCardProps) {
       {state.phase.phase === 'failed' && (
         <>
           <p {...(state.phase.isDeclined ? { role: 'status' } : { className: 'action-fault', role: 'alert' })}>
-            {'message' in state.phase.error ? state.phase.error.message : briefFailureText(state.phase.error)}
+            {assistantFailureText(state.phase.error)}
           </p>
           {state.phase.isUncertain && (
             <p>{`It may have been booked all the same. Look in ${platform} before you start over.`}</p>
@@ -149,7 +151,9 @@ function Previewed({ action, state, autonomy, titleId, press }: PreviewedProps) 
 
 /** Nobody can tell more than that when the answer to an undo is lost. */
 const undoFailureText = (error: ConnectorError): string =>
-  error.kind === 'upstream' ? `The undo was not confirmed: ${error.message}` : `Not undone: ${briefFailureText(error)}`;
+  error.kind === 'upstream'
+    ? `The undo was not confirmed: ${error.message}`
+    : `Not undone: ${assistantFailureText(error)}`;
 
 function Verified({ action, state, titleId, press }: PartProps) {
   const { undo, undoUntilMs } = state;

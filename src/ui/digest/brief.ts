@@ -1,13 +1,14 @@
 /** The assistant's brief of the day: asked for, put in order, and kept for as long as no better one comes. */
 import { fieldsOf, isFilledText, isOneOf } from '../../../bridge/values.ts';
 import { parseConnectedActionSpec } from '../../connector/connectedActions.ts';
-import type {
-  AccountRef,
-  BriefItem,
-  BriefSection,
-  Confidence,
-  ConnectorError,
-  TavrenConnector,
+import {
+  type AccountRef,
+  asConfidence,
+  type BriefItem,
+  type BriefSection,
+  CONFIDENCES,
+  type ConnectorError,
+  type TavrenConnector,
 } from '../../connector/connector.ts';
 
 /** More than that nobody answers in a day, and the view has no place for it. */
@@ -27,8 +28,6 @@ const GROUP_OF: Record<BriefSection, keyof GroupedBrief> = {
   todays_schedule: 'todaysSchedule',
 };
 const SECTIONS = Object.keys(GROUP_OF) as BriefSection[];
-/** The surest first. */
-const CONFIDENCES: readonly Confidence[] = ['high', 'medium', 'low'];
 
 type Kind = 'null' | 'array' | 'object' | 'text' | 'number' | 'boolean';
 
@@ -83,8 +82,7 @@ function readItem(raw: unknown): BriefItem | null {
     section,
     title: typeof title === 'string' ? title : '',
     why: typeof why === 'string' ? why : '',
-    // A word that nobody knows claims nothing.
-    confidence: isOneOf(CONFIDENCES, confidence) ? confidence : 'low',
+    confidence: asConfidence(confidence),
     ...Object.fromEntries(TEXTS.flatMap((name) => (isFilledText(rest[name]) ? [[name, rest[name]]] : []))),
     ...(spec && { actionSpec: spec }),
   };

@@ -55,7 +55,8 @@ export function DefaultViewStep({ accountId }: { accountId: AccountId }) {
               label: 'Cockpit',
               hint: (
                 <span>
-                  Your daily brief: what needs you today, and why. It comes back for as long as you leave it open.
+                  The Digest, your daily brief: what needs you today, and why. It comes back for as long as you leave it
+                  open.
                   {!hasBrief && <strong>Tavren cloud unreachable</strong>}
                 </span>
               ),

@@ -1,5 +1,10 @@
 /** The mail that the user's own Claude gets to read, from wherever it is kept. Only what is asked for leaves this computer. */
-import type { BriefContextItem, LocalClaudeMail } from '../../connector/localClaude.ts';
+import {
+  BRIEF_MAX_INPUT,
+  type BriefContextItem,
+  type LocalClaudeMail,
+  STYLE_EXCERPT_MAX_COUNT,
+} from '../../connector/localClaude.ts';
 import { authoredText } from '../../data/render/authoredText.ts';
 import { htmlToText } from '../../data/render/htmlToText.ts';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
@@ -11,8 +16,6 @@ import type { TavrenBridge } from '../bridge/bridge.ts';
 import { conversationReader } from '../mailbox/data/conversations.ts';
 import { readSentSamples } from '../settings/signatures/sentSamples.ts';
 
-const BRIEF_ROWS = 40;
-const STYLE_LETTERS = 5;
 const FIRST_LETTERS_MS = 60_000;
 const LOOK_EVERY_MS = 1000;
 
@@ -34,7 +37,7 @@ export function createAssistantMail(
     for (;;) {
       const account = accountOf(accountId);
       const mayGrow = account !== undefined && isOnItsWay(account);
-      const headers = await live.listThreads({ accountId, folder: 'inbox', limit: BRIEF_ROWS, offset: 0 });
+      const headers = await live.listThreads({ accountId, folder: 'inbox', limit: BRIEF_MAX_INPUT, offset: 0 });
       if (headers.length > 0 || !mayGrow) return headers;
       if (Date.now() > endMs) throw new Error('Your mail is still on its way to this computer.');
       await new Promise((done) => setTimeout(done, LOOK_EVERY_MS));
@@ -43,7 +46,7 @@ export function createAssistantMail(
 
   async function inboxOf(accountId: AccountId): Promise<ThreadHeader[]> {
     if (accountOf(accountId)?.source !== 'platform') return fetchedInboxOf(accountId);
-    const { headers, unavailable } = await live.platformListThreads({ accountId, limit: BRIEF_ROWS });
+    const { headers, unavailable } = await live.platformListThreads({ accountId, limit: BRIEF_MAX_INPUT });
     if (unavailable) throw new Error('This mailbox can’t be read at the moment.');
     return headers;
   }
@@ -95,7 +98,7 @@ export function createAssistantMail(
       const account = accountOf(accountId);
       if (!account?.email) return [];
       // It writes without examples where there are none to be had.
-      const samples = await readSentSamples(live, account, STYLE_LETTERS).catch(() => []);
+      const samples = await readSentSamples(live, account, STYLE_EXCERPT_MAX_COUNT).catch(() => []);
       return samples.map(authoredText);
     },
   };

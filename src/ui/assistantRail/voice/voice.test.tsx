@@ -93,6 +93,8 @@ test('a letter lies in Drafts before the composer is asked for it, each under an
   for (const drafts of [['Early boat'], ['Early boat', 'Early boat']]) {
     await speak();
     assert.match(screen.getByRole('group', { name: 'Review before sending' }).textContent, /Tell Ravi yes/);
+    // A program that ends now takes no words along.
+    assert.deepEqual(post.draftsIn('ann'), drafts);
     await click('Review in composer');
     assert.deepEqual(opened.at(-1)?.drafts, drafts);
     assert.match(words(), /Opened in composer\. Nothing has been sent/);
@@ -133,11 +135,6 @@ const outcomes: { name: string; said?: typeof said; heard?: Heard; shows: RegExp
     shows: /Something went wrong\..*Tavren can’t be reached\. Nothing was saved/,
   },
   { name: 'survives a connector that breaks', said: { voiceTranscribe: refuse }, shows: /Something went wrong/ },
-  {
-    name: 'takes an answer that is none for a failure, and not for silence',
-    said: { voiceTranscribe: () => ok({ text: 'Tell' }) },
-    shows: /Something went wrong\..*answer could not be read/,
-  },
   {
     name: 'tells of a missing microphone',
     heard: { ok: false, reason: 'failed', message: 'No microphone was found.' },

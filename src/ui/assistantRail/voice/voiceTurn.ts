@@ -2,14 +2,14 @@
  * One turn of speaking with Tavren after another: what is heard becomes a letter, and that lies in Drafts before anybody is
  * told so or opens it. Nothing here can send.
  */
-import { fieldsOf, isFilledText } from '../../../../bridge/values.ts';
+import { isFilledText } from '../../../../bridge/values.ts';
 import type { Result, TavrenConnector } from '../../../connector/connector.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { assistantFailureText } from '../../assistant/assistantFailureText.ts';
 import { createStore } from '../../createStore.ts';
 import type { DraftMode } from '../../composer/draft.ts';
 import type { PutInDraftsResult } from '../../composer/putInDrafts.ts';
 import type { TypedAhead } from '../../composer/typedAhead.ts';
-import { briefFailureText } from '../../digest/digestWords.ts';
 import { claimFocus, type FocusClaim } from '../../focus.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import type { Heard, Record, Recording } from './microphone.ts';
@@ -81,8 +81,6 @@ export function meaningOf(answer: string): Meaning {
 
 const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'Tavren doesn’t answer.' } });
 
-export type VoiceTurn = ReturnType<typeof createVoiceTurn>;
-
 export function createVoiceTurn(ports: VoicePorts) {
   const { snapshot, subscribe, set } = createStore<MicState>({ phase: 'idle' });
   let recording: Recording | undefined;
@@ -106,10 +104,7 @@ export function createVoiceTurn(ports: VoicePorts) {
 
   async function transcribe({ connector }: Speaker, audio: string): Promise<Result<string>> {
     const answer = await connector.voiceTranscribe({ audio }).catch(broken);
-    if (!answer.ok) return answer;
-    const { transcript } = fieldsOf(answer.value);
-    if (typeof transcript === 'string') return { ok: true, value: transcript.trim() };
-    return { ok: false, error: { kind: 'upstream', message: UNREADABLE } };
+    return answer.ok ? { ok: true, value: answer.value.transcript.trim() } : answer;
   }
 
   // ------------------------------------------------------------------------------ a letter
@@ -144,7 +139,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     const { accountId, connector } = speaker;
     if (isOver()) return;
     if (!said.ok) {
-      return set({ phase: 'error', message: `${briefFailureText(said.error)} Nothing was saved.`, isKept: true });
+      return set({ phase: 'error', message: `${assistantFailureText(said.error)} Nothing was saved.`, isKept: true });
     }
     again = undefined;
     const words = said.value;
@@ -158,11 +153,11 @@ export function createVoiceTurn(ports: VoicePorts) {
     const written = await connector.draftCompose({ account: { accountId }, intent: words }).catch(broken);
     if (isOver()) return;
     const draft = written.ok ? letterIn(written.value) : undefined;
-    if (!draft) return keepWords(words, written.ok ? UNREADABLE : briefFailureText(written.error));
+    if (!draft) return keepWords(words, written.ok ? UNREADABLE : assistantFailureText(written.error));
     letter = { ...letter, draft };
     saving = undefined;
     set({ phase: 'confirming', words });
-    // Nobody knows when they decide, or whether the window lives until then. What fails now is tried again then.
+    // Whatever the user decides, and whether they still can.
     void save();
   }
 
@@ -231,7 +226,7 @@ export function createVoiceTurn(ports: VoicePorts) {
     if (!heard.ok) return show({ problem: heard.reason === 'too_short' ? HOLD_LONGER : heard.message });
     show({ answer: 'transcribing' });
     const said = await transcribe(speaker, heard.audio);
-    show(said.ok ? {} : { problem: briefFailureText(said.error) });
+    show(said.ok ? {} : { problem: assistantFailureText(said.error) });
     if (said.ok) await spoken(said.value);
   }
 

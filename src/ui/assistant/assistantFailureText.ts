@@ -1,10 +1,7 @@
-/** What the Digest says when the assistant has nothing to show. */
 import type { ConnectorError } from '../../connector/connector.ts';
-import type { Entitlement } from '../../connector/session.ts';
 
-export const PLATFORM_NAMES: Record<Entitlement, string> = { tavren: 'Tavren', ostrel: 'Ostrel', kelvo: 'Kelvo' };
-
-export function briefFailureText(error: ConnectorError): string {
+/** Why the assistant has no answer, in a sentence or two. */
+export function assistantFailureText(error: ConnectorError): string {
   switch (error.kind) {
     case 'unauthorized':
       return 'Your session expired. Sign in again.';
@@ -13,7 +10,8 @@ export function briefFailureText(error: ConnectorError): string {
     case 'rate_limited':
       return 'Tavren is catching up. Try again in a moment.';
     case 'upstream':
+      return error.message || 'Tavren can’t be reached right now.';
     case 'invalid_request':
-      return error.message;
+      return error.message || 'That request wasn’t valid.';
   }
 }
