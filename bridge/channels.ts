@@ -51,15 +51,13 @@ import type {
   TavrenLoginResult,
   TavrenSessionLapse,
 } from './auth.ts';
+import type { DocumentOpenedPayload, KeptConversation, KeptConversationResult } from './assistant.ts';
 import type {
   CommitConnectedActionRequest,
   CommitConnectedActionResult,
   ConfirmConnectedActionRequest,
   ConfirmConnectedActionResponse,
-  DocumentOpenedPayload,
-  KeptConversation,
-  KeptConversationResult,
-} from './assistant.ts';
+} from '../src/connector/actions.ts';
 import type { ConnectorProxyResult, ConnectorRuntimeConfig } from '../src/connector/runtimeConfig.ts';
 import type {
   ClaudeAccountStatus,

@@ -36,3 +36,22 @@ export interface ActionUndoReceipt {
   verifyLink: string;
   undoneAt: string;
 }
+
+/** The main process asks the user. */
+export interface ConfirmConnectedActionRequest {
+  spec: ActionSpec;
+  requiredEntitlement: Entitlement;
+  intent: string;
+  intentExpiresAt: string;
+}
+
+/** `expiresAt` in milliseconds since 1970. */
+export type ConfirmConnectedActionResponse = { ok: true; token: string; expiresAt: number } | { ok: false };
+
+export interface CommitConnectedActionRequest {
+  spec: ActionSpec;
+  requiredEntitlement: Entitlement;
+  intentToken: string;
+}
+
+export type CommitConnectedActionResult = { ok: true; receipt: ActionReceipt } | { ok: false; reason: string };

@@ -1,11 +1,13 @@
 /** One proposed action on its way: shown, confirmed in a window of the main process, and booked once. */
+import type { IntentPreviewGate } from '../shared/sending/intentPreview.ts';
 import type {
+  ActionPreview,
+  ActionReceipt,
+  ActionSpec,
   CommitConnectedActionRequest,
   CommitConnectedActionResult,
   ConfirmConnectedActionRequest,
-} from '../../bridge/assistant.ts';
-import type { IntentPreviewGate } from '../shared/sending/intentPreview.ts';
-import type { ActionPreview, ActionReceipt, ActionSpec } from './actions.ts';
+} from './actions.ts';
 import {
   canBeShownWhole,
   connectedActionExpiryFailure,

@@ -2,9 +2,13 @@
  * Books what the assistant proposes in another service, after the user has confirmed exactly that in a window of the main
  * process. What is posted is what was confirmed, and a page can neither change nor repeat it.
  */
-import type { CommitConnectedActionResult, ConfirmConnectedActionResponse } from '../../../bridge/assistant.ts';
 import { fieldsOf } from '../../../bridge/values.ts';
-import type { ActionReceipt, ActionSpec } from '../../connector/actions.ts';
+import type {
+  ActionReceipt,
+  ActionSpec,
+  CommitConnectedActionResult,
+  ConfirmConnectedActionResponse,
+} from '../../connector/actions.ts';
 import {
   canBeShownWhole,
   connectedActionExpiryFailure,
