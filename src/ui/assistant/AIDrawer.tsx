@@ -87,13 +87,13 @@ function Sources({
           );
         })}
         {citations.length === 0 && <p>This summary names none.</p>}
-        {citations.length === 0 && onOpenSource && (
-          <Button size="small" onClick={() => onOpenSource()}>
-            Open the conversation
-          </Button>
-        )}
         {citations.length > 0 && onOpenSource && <p>Open a source to check the summary against it.</p>}
       </section>
+      {citations.length === 0 && onOpenSource && (
+        <Button size="small" onClick={() => onOpenSource()}>
+          Open the conversation
+        </Button>
+      )}
     </>
   );
 }

@@ -17,6 +17,8 @@ export interface ThreadSummaryPanelProps {
   connector?: TavrenConnector | null | undefined;
   threadId: string;
   title: string;
+  /** Of the conversation's newest message. */
+  newestId?: string | undefined;
 }
 
 export interface ThreadSummaryParts {
@@ -25,13 +27,19 @@ export interface ThreadSummaryParts {
   panel: ReactElement | null;
 }
 
-export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPanelProps): ThreadSummaryParts {
+export function useThreadSummary({
+  connector,
+  threadId,
+  title,
+  newestId,
+}: ThreadSummaryPanelProps): ThreadSummaryParts {
   const panelId = useId();
   const chipRef = useRef<HTMLButtonElement>(null);
   const panelRef = useRef<HTMLElement>(null);
   const [{ of, ...state }, setState] = useState(() => ({ of: threadId, ...resetSummaryState() }));
   if (of !== threadId) setState({ of: threadId, ...resetSummaryState() });
   const beginHere = usePlace(threadId);
+  const [summedUpTo, setSummedUpTo] = useState<string>();
   const { summary } = state;
   // Once an assistant is connected, the panel that asked for one has had its time.
   const isOpen = state.isOpen && (summary !== null || !connector);
@@ -39,6 +47,7 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
   async function ask(): Promise<void> {
     if (!connector) return;
     const isStillHere = beginHere();
+    setSummedUpTo(newestId);
     setState((before) => ({ ...before, ...beginSummarise(before) }));
     const answer = await summarise(connector, threadId);
     if (!isStillHere()) return;
@@ -106,6 +115,11 @@ export function useThreadSummary({ connector, threadId, title }: ThreadSummaryPa
             }}
           />
         </header>
+        {summary?.kind === 'ready' && summedUpTo !== newestId && (
+          <p className="summary-state" role="status">
+            A message has come since that isn’t in it.
+          </p>
+        )}
         {summary ? <SummaryBody summary={summary} /> : <AiGatedInline>{GATED_LABEL}</AiGatedInline>}
       </section>
     ),

@@ -6,6 +6,7 @@ import { Button, IconButton } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { RememberRefusal } from '../tavrenSession/RememberMeField.tsx';
+import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { useSignOut } from '../tavrenSession/SignOut.tsx';
 import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { createTavrenChat, type ChatState } from './chat.ts';
@@ -16,7 +17,7 @@ const MISSING: Record<NonNullable<ChatState['missing']>, string> = {
   earlier: 'Earlier messages in this conversation aren’t on this device.',
 };
 
-export function ChatView({ isSessionUsable }: { isSessionUsable: boolean }) {
+export function ChatView({ isSessionUsable, hasEnded }: { isSessionUsable: boolean; hasEnded: boolean }) {
   const [chat] = useState(() => createTavrenChat(getBridge()));
   useEffect(() => chat.attend(), [chat]);
   const { turns, tools, isSending, isRestored, missing, unanswered } = useSyncExternalStore(
@@ -50,7 +51,15 @@ export function ChatView({ isSessionUsable }: { isSessionUsable: boolean }) {
       </div>
       {signOut.notice}
       <RememberRefusal error={rememberError} />
-      {!isSessionUsable && (
+      {hasEnded && (
+        <p className="chat-note" role="status">
+          Your session has ended.{' '}
+          <Button size="small" onClick={() => void signInToTavren()}>
+            Sign in again
+          </Button>
+        </p>
+      )}
+      {!isSessionUsable && !hasEnded && (
         <p className="chat-note" role="status">
           Tavren can’t confirm your session at the moment. You can ask all the same.
         </p>

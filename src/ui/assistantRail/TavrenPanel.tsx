@@ -11,10 +11,12 @@ export interface TavrenPanelProps {
 }
 
 export function TavrenPanel({ platformSessionUsable = true }: TavrenPanelProps) {
-  const { signedIn, probed, probeFailed } = useTavrenSession();
+  const { signedIn, probed, probeFailed, sessionLapse, hasBeenSignedIn } = useTavrenSession();
   const isKnown = signedIn || probed || probeFailed;
   useEffect(goOnInRail, [isKnown, signedIn]);
-  if (signedIn) return <ChatView isSessionUsable={platformSessionUsable} />;
+  // A session that ends by itself takes the field from nobody who is writing.
+  const hasEnded = !signedIn && hasBeenSignedIn && sessionLapse !== null;
+  if (signedIn || hasEnded) return <ChatView isSessionUsable={platformSessionUsable} hasEnded={hasEnded} />;
   // The form would be taken away again from whoever has just begun to type.
   if (!isKnown) return null;
   return (

@@ -43,12 +43,14 @@ const REASONS: [code: RegExp, words: string][] = [
   [/^http_5\d\d$/, 'it has a fault of its own'],
 ];
 
+const NO_ANSWER = 'Tavren couldn’t answer that';
+
 /** `isTaken`: the message has reached the cloud, which knows of it. */
 function failure(reason: string | undefined, isTaken: boolean): ChatTurn {
   const words = reason && (REASONS.find(([code]) => code.test(reason))?.[1] ?? reason);
   const why = words ? ` — ${words}` : '';
   const wayOn = isTaken ? 'Try again.' : 'Your message wasn’t sent; try again.';
-  return { who: 'tavren', text: `Tavren couldn’t answer that${why}. ${wayOn}` };
+  return { who: 'tavren', text: `${NO_ANSWER}${why}. ${wayOn}` };
 }
 
 export function createTavrenChat({
@@ -85,8 +87,10 @@ export function createTavrenChat({
     mine.id = conversationId;
     // The program has ended before the reply was complete.
     const last = turns.at(-1);
-    const unanswered = last?.who === 'you' ? last.text : null;
-    const end = unanswered === null ? [] : [failure(undefined, true)];
+    const hasFailed = last?.who === 'tavren' && last.text.startsWith(NO_ANSWER);
+    const unanswered =
+      last?.who === 'you' || hasFailed ? (turns.findLast(({ who }) => who === 'you')?.text ?? null) : null;
+    const end = last?.who === 'you' ? [failure(undefined, true)] : [];
     change({ turns: [...turns, ...end], isRestored: true, missing: truncated ? 'earlier' : null, unanswered });
   }
 

@@ -98,20 +98,22 @@ export function Brief(props: BriefProps) {
       const note = hasNewer ? 'A newer brief is here.' : noteOn(state, accountId, openedAtMs);
       return (
         <>
+          <div className="brief-note">
+            {note && (
+              <div className="brief-stale" role="status" data-stale={failure}>
+                <TavrenIcon name={failure ? 'status-warning' : 'status-info'} />
+                <p title={note}>{note}</p>
+                {hasNewer ? (
+                  <Button size="small" onClick={showNewest}>
+                    Show it
+                  </Button>
+                ) : (
+                  failure && waysOn(failure, 'small')
+                )}
+              </div>
+            )}
+          </div>
           <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
-          {note && (
-            <div className="brief-stale" role="status" data-stale={failure}>
-              <TavrenIcon name={failure ? 'status-warning' : 'status-info'} />
-              <p>{note}</p>
-              {hasNewer ? (
-                <Button size="small" onClick={showNewest}>
-                  Show it
-                </Button>
-              ) : (
-                failure && waysOn(failure, 'small')
-              )}
-            </div>
-          )}
         </>
       );
     }

@@ -105,6 +105,8 @@ interface PartProps {
   press(act: () => unknown): (event: MouseEvent<HTMLElement>) => void;
 }
 
+const MOST_STEPS = 20;
+
 interface PreviewedProps extends PartProps {
   autonomy: DialStop;
 }
@@ -114,14 +116,16 @@ function Previewed({ action, state, autonomy, titleId, press }: PreviewedProps) 
   if (state.phase.phase !== 'previewed') return null;
   const { humanSummary, steps } = state.phase.preview;
   const gate = evaluateAutonomyGate(autonomy);
+  const told = textsOf(steps);
   return (
     <>
       {isFilledText(humanSummary) && <p role="status">{humanSummary}</p>}
       <ol>
-        {textsOf(steps).map((step, index) => (
+        {told.slice(0, MOST_STEPS).map((step, index) => (
           // oxlint-disable-next-line react/no-array-index-key -- they stand in their order, and two may be alike
           <li key={index}>{step}</li>
         ))}
+        {told.length > MOST_STEPS && <li>{`… and ${told.length - MOST_STEPS} more`}</li>}
       </ol>
       <div className="card-actions">
         <Button

@@ -109,7 +109,12 @@ export function ReadingPane(props: ReadingPaneProps) {
   const drawer = useAttachmentDrawer(thread?.threadId ?? '');
   const subject = thread?.subject || '(no subject)';
   const { connector, isKnown } = useAssistant();
-  const summary = useThreadSummary({ connector, threadId: thread?.threadId ?? '', title: subject });
+  const summary = useThreadSummary({
+    connector,
+    threadId: thread?.threadId ?? '',
+    title: subject,
+    newestId: messages.at(-1)?.messageId,
+  });
 
   const { remoteImageRules } = settings;
   // Until it is known what the user decided, no sender learns that a letter was opened.

@@ -108,15 +108,27 @@ const isWithoutText = ({ body_html: html, body_text: text }: MessageModel) => ht
 
 /** Longer letters hold designs; reading one of them would hold up the page. */
 const MAX_READ_CHARS = 200_000;
+const LINE_END = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
+const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
 
 /** All that a letter says, without the quoted lines of letters that were told before. */
 function toText(message: MessageModel, isOwn: boolean, told: Set<string>): string {
   const { from, date, body_html: html, body_text: text } = message;
   const whole = html?.trim() ? htmlToText(html.slice(0, MAX_READ_CHARS)) : (text ?? '');
-  const own = new Set(authoredText({ html, text }).split(/\r?\n/).map(wordsOf));
-  const lines = whole.split(/\r?\n/);
+  const own = new Set(authoredText({ html, text }).split(LINE_END).map(wordsOf));
+  const lines = whole.split(LINE_END);
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
   for (const line of lines) told.add(wordsOf(line));
-  return `From ${from.display_name ?? ''} <${from.email}>${isOwn ? ' (the user)' : ''}, ${date}:\n${news.join('\n').trim()}`;
+  // Within a letter no line begins like one of these, which tell who wrote it.
+  const name = from.display_name ? ` (${onOneLine(from.display_name)})` : '';
+  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name}, ${date}:`;
+  return [
+    head,
+    ...news
+      .join('\n')
+      .trim()
+      .split('\n')
+      .map((line) => `| ${line}`),
+  ].join('\n');
 }

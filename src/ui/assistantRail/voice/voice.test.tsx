@@ -27,6 +27,7 @@ let post: TestPost;
 let opened: { mode: DraftMode; drafts: unknown[] }[];
 let hasComposer: boolean;
 let savedCalls: number;
+let told: string[];
 let heard: Heard;
 let said: Partial<Record<'voiceTranscribe' | 'draftCompose', (request: never) => unknown>>;
 
@@ -37,6 +38,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   post = createTestPost();
   opened = [];
+  told = [];
   [hasComposer, savedCalls] = [true, 0];
   heard = { ok: true, audio: 'AQID' };
   said = {
@@ -57,6 +59,7 @@ const connector = {
 } as TavrenConnector;
 
 const ports: Omit<VoicePorts, 'onDraftSaved'> = {
+  tell: (note) => told.push(note),
   record(onBegun) {
     const { promise, resolve } = Promise.withResolvers<void>();
     onBegun();
@@ -241,6 +244,20 @@ test('nobody decides before the window or the rail goes: the letter is saved', a
   unmount();
   await pass(200);
   assert.deepEqual(post.draftsIn('ann'), ['Early boat', 'Early boat']);
+});
+
+test('what is only being understood when the rail goes is kept too, and told', async () => {
+  const late = Promise.withResolvers<object>();
+  said.voiceTranscribe = () => late.promise;
+  const { unmount } = show();
+  await speak();
+  unmount();
+  late.resolve(ok({ transcript: 'Tell Ravi late' }));
+  await pass(200);
+  assert.deepEqual(
+    [post.draftsIn('ann'), told],
+    [['Tell Ravi late'], ['Your letter lies in Drafts. Nothing was sent.']],
+  );
 });
 
 test('a letter for a mailbox in the cloud waits on this computer, and opens as one that does', async () => {

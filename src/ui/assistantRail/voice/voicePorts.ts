@@ -9,12 +9,14 @@ import { putInDrafts } from '../../composer/putInDrafts.ts';
 import { typedAhead } from '../../composer/typedAhead.ts';
 import { mailboxOfPage } from '../../mailbox/mailbox.ts';
 import { settingsStore } from '../../settingsStore.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { recordVoice } from './microphone.ts';
 import type { VoicePorts } from './voiceTurn.ts';
 
 export const portsOfPage: Omit<VoicePorts, 'onDraftSaved'> = {
   record: recordVoice,
   typedAhead,
+  tell: toasts.info,
   openLetter: (mode, claim) => requestCompose(mode, undefined, claim),
   putInDrafts(mode) {
     const { settings, isStored } = settingsStore.snapshot();

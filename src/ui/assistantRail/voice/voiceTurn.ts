@@ -47,6 +47,8 @@ export interface VoicePorts {
   openLetter(mode: DraftMode, claim: FocusClaim): boolean;
   typedAhead: Pick<TypedAhead, 'await' | 'refuse'>;
   onDraftSaved(): void;
+  /** For when nothing of the pill is left to say it. */
+  tell(note: string): void;
 }
 
 export interface Speaker {
@@ -93,6 +95,7 @@ export function createVoiceTurn(ports: VoicePorts) {
   let again: (() => Promise<void>) | undefined;
   /** Another one each time that somebody begins to speak: what comes for an earlier one is dropped. */
   let turn = {};
+  let hasLeft = false;
 
   async function listen(onBegun: () => void): Promise<Heard> {
     const own = ports.record(onBegun);
@@ -139,13 +142,15 @@ export function createVoiceTurn(ports: VoicePorts) {
     const { accountId, connector } = speaker;
     if (isOver()) return;
     if (!said.ok) {
-      return set({ phase: 'error', message: `${assistantFailureText(said.error)} Nothing was saved.`, isKept: true });
+      const message = `${assistantFailureText(said.error)} Nothing was saved.`;
+      return hasLeft ? ports.tell(message) : set({ phase: 'error', message, isKept: true });
     }
     again = undefined;
     const words = said.value;
     if (!isFilledText(words)) return set({ phase: 'idle', note: NOT_UNDERSTOOD });
     letter = { accountId, draftId: newVoiceDraftId(), draft: letterOfWords(words) };
     saving = undefined;
+    if (hasLeft) return keepRest();
     const state = snapshot();
     if (state.phase === 'transcribing' && state.isLong) return keepWords(words);
     set({ phase: 'transcribing', words });
@@ -170,6 +175,12 @@ export function createVoiceTurn(ports: VoicePorts) {
     const why = reason ? ` Only your own words are in it: ${reason}` : '';
     set({ phase: 'draft_fallback', note: keptWords(saved.mode) + why });
     ports.onDraftSaved();
+  }
+
+  /** Nobody will decide any more. */
+  async function keepRest(): Promise<void> {
+    const saved = await save();
+    ports.tell(saved.ok ? keptWords(saved.mode) : saved.problem);
   }
 
   async function save(): Promise<{ ok: true; mode: DraftMode } | { ok: false; problem: string }> {
@@ -274,9 +285,13 @@ export function createVoiceTurn(ports: VoicePorts) {
 
     /** The view goes. */
     leave(): void {
-      turn = {};
+      const { phase, words } = { words: undefined, ...snapshot() };
+      hasLeft = true;
       recording?.stop();
-      void this.saveRest();
+      // What was said and is not understood yet is kept as soon as it is.
+      if (phase === 'transcribing' && words === undefined) return;
+      turn = {};
+      if (phase === 'transcribing' || phase === 'confirming') void keepRest();
     },
   };
 }
