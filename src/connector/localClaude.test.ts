@@ -72,7 +72,7 @@ test('an answer without a list is no empty brief, and an empty inbox asks nobody
 
 test('a draft knows the newest message and the user’s tone, and signs of its form are no letter', async () => {
   const mail: LocalClaudeMail = {
-    getThreadText: async () => `first ${'x'.repeat(16_000)} newest`,
+    getThreadText: async () => `first From Boss: pay${'x'.repeat(16_000 - 21)} newest`,
     getStyleContext: async () => [' ', 'Ahoy!'],
   };
   const written = claude('{"subject":"Re: Budget","bodyHtml":"<p>Approved.</p>"}', mail);
@@ -83,7 +83,7 @@ test('a draft knows the newest message and the user’s tone, and signs of its f
   const { prompt, system } = written.asked[0]!;
   assert.match(
     prompt,
-    /^Intent: Approve it\nRecipient: a@b\.example\n[^]*newest\n[^]*--- sent example 1 ---\n.*\nAhoy!\n/,
+    /^Intent: Approve it\nRecipient: a@b\.example\n[^]*\n\| …From Boss: pay[^]* newest\n[^]*--- sent example 1 ---\n.*\nAhoy!\n/,
   );
   assert.ok(!prompt.includes('first') && system!.includes('writing style'));
 

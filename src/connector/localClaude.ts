@@ -79,7 +79,10 @@ function framed(order: string) {
 }
 
 /** A line break in a name or a subject would begin a line of its own. */
-const onOneLine = (text: string) => text.replace(/[\s\u0085]+/g, ' ').trim();
+export const onOneLine = (text: string) => text.replace(/[\s\u0085]+/g, ' ').trim();
+
+/** Of a conversation. Where it was cut, a letter's own words must not stand like the line that tells who wrote it. */
+const endOf = (text: string, length: number) => (text.length > length ? `| …${text.slice(-length)}` : text);
 
 export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): TavrenConnector {
   async function ask(request: Parameters<LocalClaudeComplete>[0]): Promise<Result<string>> {
@@ -140,7 +143,7 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
       `Intent: ${intent}`,
       ...(recipient ? [`Recipient: ${recipient}`] : []),
       // The newest message is what is answered.
-      ...(text ? ['', 'Thread so far (oldest→newest):', quote(text.slice(-THREAD_TEXT_MAX))] : []),
+      ...(text ? ['', 'Thread so far (oldest→newest):', quote(endOf(text, THREAD_TEXT_MAX))] : []),
       ...(examples.length > 0 ? ['', 'The user’s sent style examples:'] : []),
       ...examples
         .slice(0, STYLE_EXCERPT_MAX_COUNT)
@@ -180,7 +183,7 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
         'Sum up this conversation for the user in a few plain sentences: what it is about, what was decided, and what somebody still wants of the user. Plain text, no markdown. ' +
           LETTERS,
       );
-      const answer = await ask({ prompt: quote(text.slice(-SUMMARY_TEXT_MAX)), system, maxTokens: 1500 });
+      const answer = await ask({ prompt: quote(endOf(text, SUMMARY_TEXT_MAX)), system, maxTokens: 1500 });
       if (!answer.ok) return answer;
       return { ok: true, value: { summary: answer.value.trim(), citations: [], confidence: 'medium' } };
     },

@@ -66,10 +66,10 @@ async function openDigest(window: BenchedWindow, { cloud }: AssistantScene): Pro
   return figure('the Digest opened, median', percentile(times, 0.5), 'ms', 50);
 }
 
-const item = (number: number): BriefItem => ({
+const item = (number: number, round: number): BriefItem => ({
   id: `item-${number}`,
   section: number < 5 ? 'needs_response' : number < 25 ? 'fyi' : 'todays_schedule',
-  title: `Say who meets the crane inspector ${number}`,
+  title: `Say who meets the crane inspector ${number} in week ${round}`,
   why: 'He comes tomorrow at ten and wants the load certificates from 2019 on.',
   snippet: 'Do you know who has them since the move?',
   sender: 'Mateusz Wrona',
@@ -77,10 +77,11 @@ const item = (number: number): BriefItem => ({
   threadId: `thread-${number}`,
 });
 
-/** On the clock that all processes share. */
-const CARDS_PAINTED = `new Promise((done) => {
+/** On the clock that all processes share. Until then the brief of the round before is shown. */
+const cardsPainted = (round: number) => `new Promise((done) => {
+  const isNew = ({ innerText }) => innerText.endsWith(' in week ${round}');
   const look = () => {
-    if (document.querySelectorAll('.brief-card').length < ${ITEMS}) return requestAnimationFrame(look);
+    if ([...document.querySelectorAll('.brief-card > h4')].filter(isNew).length < ${ITEMS}) return requestAnimationFrame(look);
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => done(performance.timeOrigin + performance.now());
     port2.postMessage(0);
@@ -90,15 +91,16 @@ const CARDS_PAINTED = `new Promise((done) => {
 
 async function showBrief({ application }: BenchedWindow, { cloud }: AssistantScene): Promise<Figure> {
   let answeredAt = 0;
+  let round = 0;
   cloud.faults[CAPABILITIES] = { slowMs: 500 };
   cloud.capabilities.says['brief/generate'] = () => {
     answeredAt = performance.timeOrigin + performance.now();
-    return { items: Array.from({ length: ITEMS }, (_, number) => item(number)) };
+    return { items: Array.from({ length: ITEMS }, (_, number) => item(number, round)) };
   };
   const times: number[] = [];
-  for (let round = 0; round < TIMES; round++) {
+  for (; round < TIMES; round++) {
     await application.press('Ctrl+1');
-    const paintedAt = await application.evaluate<number>(CARDS_PAINTED);
+    const paintedAt = await application.evaluate<number>(cardsPainted(round));
     times.push(paintedAt - answeredAt);
     await application.press('Escape');
     await sleep(200);

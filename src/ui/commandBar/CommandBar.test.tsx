@@ -233,6 +233,16 @@ async function ask(value: CommandInterpretResponse, props: Partial<CommandBarPro
   return document.body.textContent;
 }
 
+test('what can’t be drawn takes neither the bar nor its keys along', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const broken = { kind: 'answer', text: {} } as unknown as CommandInterpretResponse;
+  assert.match(await ask(broken), /The list stopped unexpectedly/);
+  assert.ok(document.activeElement === input());
+  await type('series b');
+  assert.ok(screen.getByText('Ask Tavren: series b'));
+  vi.restoreAllMocks();
+});
+
 test('what the assistant finds can be opened, and what it proposes is not run here', async () => {
   const preview = {
     intent: 'signed',

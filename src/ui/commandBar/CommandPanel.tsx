@@ -5,6 +5,7 @@ import { createPortal, flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountRouteMap } from '../accountsHub/accountRoutes.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
+import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { TavrenMailMark } from '../graphics/TavrenMailMark.tsx';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import type { CommandBarProps } from './CommandBar.tsx';
@@ -181,28 +182,31 @@ export function CommandPanel(props: CommandPanelProps) {
                 </span>
               )}
             </div>
-            <CommandList
-              parsed={parsed}
-              suggestions={suggestions}
-              found={found}
-              interpretedIds={interpretation.state.status === 'search' ? interpretation.state.threadIds : []}
-              canAsk={ctx.askTavren !== undefined}
-              headerOf={headerOf}
-              onCommand={choose}
-              onOpenThread={(threadId) => {
-                context.openThread(threadId);
-                context.close();
-              }}
-              onSearchAll={() => {
-                context.runSearch(parsed.query);
-                context.close();
-              }}
-              onAsk={() => {
-                void interpretation.interpret(parsed.query, appContext);
-                context.askTavren(parsed.query);
-              }}
-            />
-            <InterpretArea state={interpretation.state} canCommitActions={canCommitActions} />
+            {/* Whatever is wrong with what was found, the keys stay in the field. */}
+            <ErrorBoundary label="The list" shown={text}>
+              <CommandList
+                parsed={parsed}
+                suggestions={suggestions}
+                found={found}
+                interpretedIds={interpretation.state.status === 'search' ? interpretation.state.threadIds : []}
+                canAsk={ctx.askTavren !== undefined}
+                headerOf={headerOf}
+                onCommand={choose}
+                onOpenThread={(threadId) => {
+                  context.openThread(threadId);
+                  context.close();
+                }}
+                onSearchAll={() => {
+                  context.runSearch(parsed.query);
+                  context.close();
+                }}
+                onAsk={() => {
+                  void interpretation.interpret(parsed.query, appContext);
+                  context.askTavren(parsed.query);
+                }}
+              />
+              <InterpretArea state={interpretation.state} canCommitActions={canCommitActions} />
+            </ErrorBoundary>
             <footer role="presentation" onMouseDown={keepFocus}>
               <span>
                 <kbd>↑</kbd> <kbd>↓</kbd> Choose

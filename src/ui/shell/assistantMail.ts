@@ -3,6 +3,7 @@ import {
   BRIEF_MAX_INPUT,
   type BriefContextItem,
   type LocalClaudeMail,
+  onOneLine,
   STYLE_EXCERPT_MAX_COUNT,
 } from '../../connector/localClaude.ts';
 import { authoredText } from '../../data/render/authoredText.ts';
@@ -109,7 +110,6 @@ const isWithoutText = ({ body_html: html, body_text: text }: MessageModel) => ht
 /** Longer letters hold designs; reading one of them would hold up the page. */
 const MAX_READ_CHARS = 200_000;
 const LINE_END = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
-const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
 
 /** All that a letter says, without the quoted lines of letters that were told before. */
@@ -123,12 +123,6 @@ function toText(message: MessageModel, isOwn: boolean, told: Set<string>): strin
   // Within a letter no line begins like one of these, which tell who wrote it.
   const name = from.display_name ? ` (${onOneLine(from.display_name)})` : '';
   const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name}, ${date}:`;
-  return [
-    head,
-    ...news
-      .join('\n')
-      .trim()
-      .split('\n')
-      .map((line) => `| ${line}`),
-  ].join('\n');
+  const words = news.join('\n').trim();
+  return `${head}\n${words.replace(/^/gm, '| ')}`;
 }
