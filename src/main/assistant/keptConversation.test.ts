@@ -25,7 +25,9 @@ function openKept(person: string | null = 'ann') {
     userData,
     seal: { seal: flip, open: flip },
     signIn: { person: () => signIn.person, isSignedOut: () => signIn.isOver },
-    onEnd: () => void ends++,
+    onEnd() {
+      ends++;
+    },
   });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   service.registerChannels({
