@@ -31,6 +31,8 @@ export function buildAuthBridge(transport: CallTransport) {
       const handshake = await ask(AUTH_IPC.tavrenChat)(conversationId, text, mailContext ?? null);
       return followChat(transport, handshake, { onDelta, onDone, onToolCall });
     },
+    /** What this window's assistant is doing for a reply ends, also on this computer. */
+    endChat: ask(AUTH_IPC.tavrenChatEnd),
     linkBegin: ask(AUTH_IPC.tavrenLinkBegin),
     linkAwait: ask(AUTH_IPC.tavrenLinkAwait),
     linkCancel: ask(AUTH_IPC.tavrenLinkCancel),

@@ -205,6 +205,7 @@ export const AUTH_IPC = {
   tavrenLogin: 'tavren:login',
   tavrenLogout: 'tavren:logout',
   tavrenChat: 'tavren:chat',
+  tavrenChatEnd: 'tavren:chat:end',
   tavrenLinkBegin: 'tavren:link:begin',
   tavrenLinkAwait: 'tavren:link:await',
   tavrenLinkCancel: 'tavren:link:cancel',
@@ -583,6 +584,7 @@ interface AuthCalls {
     [conversationId: string, text: string, mailContext: ChatMailContext | null],
     ChatHandshake
   >;
+  [AUTH_IPC.tavrenChatEnd]: Call<[], { ok: true }>;
   [AUTH_IPC.tavrenLinkBegin]: Call<[], LinkBeginResult>;
   [AUTH_IPC.tavrenLinkAwait]: Call<[], LinkAwaitResult>;
   [AUTH_IPC.tavrenLinkCancel]: Call<[], { ok: true }>;

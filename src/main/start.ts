@@ -325,6 +325,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     userData: desktop.paths.userData,
     seal: engine.storeKey.sealFor('assistant chat'),
     signIn: cloud,
+    onEnd: () => mailTools.endChatGrants(),
   });
   const calendars = createCalendars({
     desktop,

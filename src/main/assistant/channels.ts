@@ -29,7 +29,7 @@ export function registerAssistantChannels(
   const { gate, serializer } = questions;
   const getJwt = runtime.getCurrentJwt;
   const config = createConnectorConfig({ apiUrl, getJwt, isSignedOut });
-  const proxy = createConnectorProxy(thinkingApi);
+  const proxy = createConnectorProxy(thinkingApi, getJwt);
   const awareness = createContextAwareness(api, { getJwt, log: (line) => console.log(line) });
   channels.handle(IPC.getConnectorConfig, config);
   channels.handle(IPC.connectorFetch, (_event, path, body) => proxy(path, body));

@@ -13,7 +13,7 @@ function api(answer: PlatformPostText = { ok: true, status: 201, text: '{ "inten
 
 test('a page reaches the capabilities that stand in the list, and nothing else', async () => {
   const { asked, postText } = api();
-  const proxy = createConnectorProxy({ postText });
+  const proxy = createConnectorProxy({ postText }, () => 'a.b.c');
   const others = [
     'admin/users',
     'brief/generate/../../x',
@@ -29,6 +29,12 @@ test('a page reaches the capabilities that stand in the list, and nothing else',
   assert.equal(asked.length, 0);
   assert.deepEqual(await proxy('brief/generate', ' {}'), { ok: true, status: 201, body: '{ "intent" : " x " }' });
   assert.deepEqual(asked, [['/api/v1/tavren-mail/brief/generate', ' {}']]);
+  const quoting = api({ ok: true, status: 502, text: 'authorization: Bearer a.b.c' });
+  assert.deepEqual(await createConnectorProxy(quoting, () => 'a.b.c')('brief/generate', '{}'), {
+    ok: true,
+    status: 502,
+    body: `authorization: Bearer ${PAGE_TOKEN}`,
+  });
 });
 
 test('a page never gets the token, and keeps its assistant while a sign-in is renewed', () => {

@@ -19,12 +19,15 @@ export const CONNECTOR_PROXY_PATHS: ReadonlySet<unknown> = new Set([
   'voice/synthesise',
 ]);
 
-export function createConnectorProxy(api: Pick<PlatformApiClient, 'postText'>) {
+export function createConnectorProxy(api: Pick<PlatformApiClient, 'postText'>, getJwt: () => string | null) {
   return async (path: unknown, body: unknown): Promise<ConnectorProxyResult> => {
     if (!CONNECTOR_PROXY_PATHS.has(path)) return { ok: false, reason: 'bad_path' };
     if (typeof body !== 'string') return { ok: false, reason: 'bad_body' };
     const answer = await api.postText(CAPABILITIES_PATH + String(path), body);
-    return answer.ok ? { ok: true, status: answer.status, body: answer.text } : answer;
+    if (!answer.ok) return answer;
+    const jwt = getJwt();
+    // An error may quote the request, and is shown.
+    return { ok: true, status: answer.status, body: jwt ? answer.text.replaceAll(jwt, PAGE_TOKEN) : answer.text };
   };
 }
 

@@ -19,11 +19,13 @@ function openKept(person: string | null = 'ann') {
   const userData = mkdtempSync(join(tmpdir(), 'kept-conversation-'));
   folders.push(userData);
   const signIn = { person, isOver: false };
+  let ends = 0;
   const flip = (bytes: Uint8Array) => bytes.map((byte) => byte ^ 0xff);
   const service = createKeptConversation({
     userData,
     seal: { seal: flip, open: flip },
     signIn: { person: () => signIn.person, isSignedOut: () => signIn.isOver },
+    onEnd: () => void ends++,
   });
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   service.registerChannels({
@@ -33,6 +35,7 @@ function openKept(person: string | null = 'ann') {
   return {
     service,
     signIn,
+    ends: () => ends,
     keep: (conversation: unknown) => handlers.get(IPC.keepConversation)!({}, conversation),
     kept: () => handlers.get(IPC.keptConversation)!({}) as KeptConversationResult,
     files: () => readdirSync(folder).map((name) => join(folder, name)),
@@ -66,7 +69,7 @@ for (const [name, person, isByUser, next, found] of endings) {
 }
 
 test('only the last turns are kept, unreadable on the disk, and a file that is damaged is no empty chat', () => {
-  const { keep, kept, files } = openKept();
+  const { keep, kept, files, ends } = openKept();
   const turns = Array.from({ length: 41 }, (_, index) => ({ who: 'you', text: `Line ${index}` }));
   keep({ ...CHAT, turns });
   assert.deepEqual(kept(), { ok: true, conversation: { ...CHAT, turns: turns.slice(1), truncated: true } });
@@ -80,5 +83,6 @@ test('only the last turns are kept, unreadable on the disk, and a file that is d
   writeFileSync(file!, 'half a fi');
   assert.deepEqual(kept(), { ok: false, reason: 'unreadable' });
   warn.mockRestore();
-  assert.deepEqual([keep(null), kept()], [{ ok: true }, NOTHING]);
+  assert.equal(ends(), 0);
+  assert.deepEqual([keep(null), kept(), ends()], [{ ok: true }, NOTHING, 1]);
 });

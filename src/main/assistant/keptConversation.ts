@@ -32,13 +32,18 @@ export interface KeptConversationPorts {
   userData: string;
   seal: Seal;
   signIn: Pick<CloudSignIn, 'isSignedOut' | 'person'>;
+  /** The user has left it. */
+  onEnd(): void;
 }
 
 export type KeptConversation = ReturnType<typeof createKeptConversation>;
 
-export function createKeptConversation({ userData, seal, signIn }: KeptConversationPorts) {
+export function createKeptConversation({ userData, seal, signIn, onEnd }: KeptConversationPorts) {
   const folder = createSealedFolder(join(userData, 'assistant-chat'), seal);
-  const forget = () => folder.remove(FILE);
+  function forget(): void {
+    onEnd();
+    folder.remove(FILE);
+  }
 
   function keep(input: unknown): { ok: boolean } {
     if (input === null) {
@@ -78,6 +83,7 @@ export function createKeptConversation({ userData, seal, signIn }: KeptConversat
     forget,
     /** Without a name nobody can tell whether the next one to sign in is the same person. */
     sessionEnded(isByUser: boolean): void {
+      onEnd();
       try {
         if (isByUser || record.parse(folder.read(FILE)).person === null) forget();
       } catch {

@@ -7,6 +7,7 @@ import type { Said } from '../../../tools/cloud/chat.ts';
 import { createStandInCloud, type StandInCloud } from '../../../tools/cloud/cloud.ts';
 import { until } from '../../../tools/until.ts';
 import { createFakeWindow } from '../fakeDesktop.ts';
+import { AUTH_IPC } from '../../../bridge/channels.ts';
 import { registerChatChannel } from './chatChannel.ts';
 import { type ChatRequest, type LocalToolExecutor, TavrenChatClient } from './tavrenChat.ts';
 
@@ -145,8 +146,9 @@ test('a cloud that refuses or hangs up is told of, and no token with it', async 
 
 /** The channel, with a window that asks on it. */
 function openChannel(session: { jwt: string | null; next?: string; lapse?: TavrenSessionLapse }) {
-  let handler: (event: object, ...args: unknown[]) => Promise<{ ok: boolean; channel: string; toolChannel: string }>;
-  const channels = { handle: (_: string, answer: typeof handler) => (handler = answer) };
+  type Handler = (event: object, ...args: unknown[]) => Promise<{ ok: boolean; channel: string; toolChannel: string }>;
+  const handlers: Record<string, Handler> = {};
+  const channels = { handle: (name: string, answer: Handler) => (handlers[name] = answer) };
   const doubted: string[] = [];
   const runtime = {
     getCurrentJwt: () => session.jwt,
@@ -162,8 +164,10 @@ function openChannel(session: { jwt: string | null; next?: string; lapse?: Tavre
   };
   registerChatChannel(channels as never, runtime, makeChat({ execute }));
   const window = createFakeWindow();
-  const chat = (...args: unknown[]) => handler({ sender: window.window.contents }, ...args);
-  return { ...window, chat, doubted };
+  const call = (name: string, ...args: unknown[]) => handlers[name]!({ sender: window.window.contents }, ...args);
+  const chat = (...args: unknown[]) => call(AUTH_IPC.tavrenChat, ...args);
+  const end = () => call(AUTH_IPC.tavrenChatEnd);
+  return { ...window, chat, end, doubted };
 }
 
 test('each chat has channels of its own, and its end comes once', async () => {
@@ -196,6 +200,16 @@ test('a token that the cloud refuses is looked into', async () => {
   await chat('c1', 'Hello', null);
   await until('the refusal is told', () => pushes.length === 1 && doubted.length === 1);
   assert.deepEqual(doubted, ['revoked']);
+});
+
+test('a chat that its window ends does nothing more on this computer', async () => {
+  const { chat, end, pushes } = openChannel({ jwt: cloud.signIn.newSession('ann@tavren.example') });
+  cloud.chat.turns.push(['One', { pauseMs: 60_000 }, TOOL]);
+  await chat('c1', 'Hello', null);
+  await until('it has begun', () => pushes.length === 1);
+  await end();
+  await until('it is over', () => pushes.length === 2);
+  assert.equal((pushes[1]![1] as { ok: boolean }).ok, false);
 });
 
 test('a window that closes ends its chat', async () => {

@@ -19,6 +19,11 @@ export function registerChatChannel(
   session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'currentSessionLapse' | 'doubt' | 'getCurrentJwt' | 'renewForUse'>,
   makeChat: MakeChat,
 ): void {
+  const running = new Set<{ page: PageContents; end: AbortController }>();
+  channels.handle(AUTH_IPC.tavrenChatEnd, ({ sender }) => {
+    for (const { page, end } of running) if (page === sender) end.abort();
+    return { ok: true };
+  });
   channels.handle(AUTH_IPC.tavrenChat, async ({ sender }, conversationId, text, mailContext) => {
     // Right after a start, the last sign-in may not have been taken up yet.
     const known = session.getCurrentJwt();
@@ -34,12 +39,15 @@ export function registerChatChannel(
     const channel = `tavren:chat:delta:${id}:${randomUUID()}`;
     const toolChannel = `tavren:chat:tool:${id}:${randomUUID()}`;
     const follow = async () => {
-      const outcome = await pushAnswer(sender, channel, makeChat(jwt), {
+      const chat = { page: sender, end: new AbortController() };
+      running.add(chat);
+      const outcome = await pushAnswer(chat, channel, makeChat(jwt), {
         conversationId: id,
         text: textOf(text),
         mailContext: isRecord(mailContext) ? mailContext : null,
         onToolCall: (tool, args) => sender.send(toolChannel, { tool, args }),
       });
+      running.delete(chat);
       if (!outcome.ok && outcome.reason === 'http_401') await session.doubt(jwt);
     };
     // The page listens once it has this answer.
@@ -49,21 +57,24 @@ export function registerChatChannel(
 }
 
 async function pushAnswer(
-  page: PageContents,
+  { page, end }: { page: PageContents; end: AbortController },
   channel: string,
   chat: ReturnType<MakeChat>,
   request: Omit<ChatRequest, 'onDelta' | 'signal'>,
 ): Promise<ChatOutcome> {
-  const over = new AbortController();
-  const stopWatching = onEndOfPage(page, () => over.abort());
+  let isShown = true;
+  const stopWatching = onEndOfPage(page, () => {
+    isShown = false;
+    end.abort();
+  });
   let outcome: ChatOutcome;
   try {
-    outcome = await chat.send({ ...request, signal: over.signal, onDelta: (text) => page.send(channel, text) });
+    outcome = await chat.send({ ...request, signal: end.signal, onDelta: (text) => page.send(channel, text) });
   } catch (error) {
     outcome = { ok: false, reason: failureText(error, 'stream_error') };
   }
   stopWatching();
   // What its window shows by now has asked for nothing.
-  if (!over.signal.aborted) page.send(`${channel}:done`, outcome);
+  if (isShown) page.send(`${channel}:done`, outcome);
   return outcome;
 }

@@ -92,6 +92,7 @@ export function createBatchGrants(now: () => number) {
     },
     allow: (key: string, forMs: number) => void expiries.set(key, now() + forMs),
     revoke: (key: string) => void expiries.delete(key),
+    revokeAll: () => expiries.clear(),
   };
 }
 

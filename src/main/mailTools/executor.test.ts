@@ -347,6 +347,10 @@ test('what is allowed for a while is the same change, to the same place, in the 
   assert.equal(await isAsked(...move('Junk Mail')), true);
   assert.equal(await isAsked('settings_set', { account_id: ANN, autonomy_level: 'auto' }), true);
 
+  // Another chat may bear the same name.
+  set.executor.endGrants();
+  assert.equal(await isAsked(...archive), 'archive Archive');
+
   // For a moment it was a bin, and so needs a new yes.
   folders[0]!.role = 'trash';
   assert.match(textOf(await set.run(...move('Receipts'), inChat)), /mail_quarantine/);

@@ -139,6 +139,11 @@ export class MailToolExecutor implements MailToolRunner {
     return answer;
   }
 
+  /** The conversation in which the user allowed more than one change is over. Its name proves nothing: who asks gives it. */
+  endGrants(): void {
+    this.#grants.revokeAll();
+  }
+
   #audit(note: string): void {
     this.#options.audit?.(note);
   }

@@ -26,6 +26,8 @@ export function createMailTools({ env, userData, ...ports }: MailToolsPorts) {
     assistant: { execute: async (request) => (await loaded()).assistant.execute(request) } satisfies MailToolRunner,
     /** The same in its chats. */
     chat: { execute: async (request) => (await loaded()).chat.execute(request) } satisfies LocalToolExecutor,
+    /** What the user has allowed for a chat holds for that one alone. */
+    endChatGrants: (): void => void executors?.then(({ assistant }) => assistant.endGrants()),
     /** For agents on this computer, which get whole files. */
     localAgents: { execute: async (request) => (await loaded()).localAgents.execute(request) } satisfies MailToolRunner,
   };

@@ -22,6 +22,7 @@ async function openChat(
   handshake: () => Promise<Handshake> = async () => ({ ok: true }),
 ) {
   const calls: Call[] = [];
+  const ended: number[] = [];
   const kept: (KeptConversation | null)[] = [];
   const drawings: (() => void)[] = [];
   let tell: (event: EngineEvent) => void = () => {};
@@ -31,6 +32,10 @@ async function openChat(
         assert.deepEqual(others, []);
         calls.push({ conversationId, text, onDelta, onDone, onToolCall } as Call);
         return handshake();
+      },
+      async endChat() {
+        ended.push(calls.length);
+        return { ok: true };
       },
     },
     live: {
@@ -51,6 +56,7 @@ async function openChat(
   return {
     chat,
     calls,
+    ended,
     kept,
     leave,
     draw: () => drawings.splice(0).forEach((draw) => draw()),
@@ -99,6 +105,7 @@ test('what is said to a conversation that was left is heard by no other', async 
     old.onToolCall('mail_search');
     old.onDone(true, undefined, 'old-id');
     assert.equal(open.kept.length, length, name);
+    assert.deepEqual(open.ended, name === 'signed out' ? [] : [1], name);
     if (name === 'signed out') continue;
     assert.deepEqual(open.said(), [], name);
     assert.equal((await open.ask('New?')).conversationId, '', name);

@@ -21,7 +21,7 @@ export interface ChatState {
 }
 
 export interface ChatPorts {
-  auth: Pick<TavrenAuthBridge, 'chat'>;
+  auth: Pick<TavrenAuthBridge, 'chat' | 'endChat'>;
   live: Pick<TavrenBridge['live'], 'keepConversation' | 'keptConversation' | 'onEngineEvent'>;
   /** Many pieces of a reply come between two pictures, and are drawn together. */
   beforeNextPicture?(draw: () => void): void;
@@ -71,7 +71,11 @@ export function createTavrenChat({
     live.keepConversation({ conversationId: id, turns: said, truncated: missing === 'earlier' }).catch(() => {});
   }
 
+  /** Whoever has left a conversation wants nothing more done for it. */
+  const endReply = () => void auth.endChat().catch(() => {});
+
   function beginAnew(): void {
+    if (snapshot().isSending) endReply();
     talk = { id: '' };
     set(EMPTY);
   }
@@ -141,6 +145,7 @@ export function createTavrenChat({
         },
       );
       if (!handshake.ok) end(failure(handshake.reason, false));
+      else if (isOver() && !snapshot().isSending) endReply();
     } catch {
       end(failure(undefined, false));
     }

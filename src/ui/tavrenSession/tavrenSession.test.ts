@@ -27,6 +27,7 @@ function openSession(answers: Partial<SessionBridge> = {}) {
     linkBegin: async () => ({ ok: false, reason: 'unreachable' }),
     linkAwait: async () => ({ ok: true }),
     linkCancel: async () => ({ ok: true }),
+    endChat: async () => ({ ok: true }),
     onSessionLapse(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
