@@ -118,7 +118,7 @@ const failures: [name: string, handshake: () => Promise<Handshake>, end: (call: 
     'a refusal',
     async () => ({ ok: false, reason: 'not_signed_in' }),
     () => {},
-    ['Tavren couldn’t answer that — not_signed_in. Your message wasn’t sent; try again.'],
+    ['Tavren couldn’t answer that — your session has ended. Your message wasn’t sent; try again.'],
   ],
   [
     'a call that breaks',

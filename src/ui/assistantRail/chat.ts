@@ -37,10 +37,10 @@ const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: t
 
 const REASONS: [code: RegExp, words: string][] = [
   [/^(?:network:|renewal_unreachable$)/, 'it can’t be reached right now'],
-  [/^stream_interrupted$/, 'the answer broke off'],
-  [/^http_401$/, 'your session has ended'],
+  [/^(?:stream_interrupted|canceled)$/, 'the answer broke off'],
+  [/^(?:http_401|not_signed_in)$/, 'your session has ended'],
   [/^http_429$/, 'it is catching up'],
-  [/^http_5\d\d$/, 'it has a fault of its own'],
+  [/^(?:http_5\d\d|stream_error|local_tool_\w+)$/, 'it has a fault of its own'],
 ];
 
 const NO_ANSWER = 'Tavren couldn’t answer that';
