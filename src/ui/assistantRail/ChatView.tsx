@@ -17,7 +17,15 @@ const MISSING: Record<NonNullable<ChatState['missing']>, string> = {
   earlier: 'Earlier messages in this conversation aren’t on this device.',
 };
 
-export function ChatView({ isSessionUsable, hasEnded }: { isSessionUsable: boolean; hasEnded: boolean }) {
+export interface ChatViewProps {
+  isSessionUsable: boolean;
+  hasEnded: boolean;
+  /** `isLeft` from before somebody has signed in. */
+  typed: { text: string; isLeft: boolean };
+  onType(text: string): void;
+}
+
+export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewProps) {
   const [chat] = useState(() => createTavrenChat(getBridge()));
   useEffect(() => chat.attend(), [chat]);
   const { turns, tools, isSending, isRestored, missing, unanswered } = useSyncExternalStore(
@@ -97,7 +105,14 @@ export function ChatView({ isSessionUsable, hasEnded }: { isSessionUsable: boole
           )}
         </div>
       </div>
-      <ChatInput ref={inputRef} isSending={isSending} onSend={chat.send} />
+      <ChatInput
+        ref={inputRef}
+        isSending={isSending}
+        onSend={chat.send}
+        // Only the same person finds the chat that was kept.
+        text={typed.isLeft && isEmpty ? '' : typed.text}
+        onType={onType}
+      />
     </>
   );
 }
@@ -139,14 +154,15 @@ interface ChatInputProps {
   ref: Ref<HTMLInputElement>;
   isSending: boolean;
   onSend(text: string): boolean;
+  text: string;
+  onType(text: string): void;
 }
 
 /** While a reply comes, the next message can be written, and waits until that is complete. */
-function ChatInput({ ref, isSending, onSend }: ChatInputProps) {
-  const [text, setText] = useState('');
+function ChatInput({ ref, isSending, onSend, text, onType }: ChatInputProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (onSend(text)) setText('');
+    if (onSend(text)) onType('');
   };
   return (
     <form className="chat-input" onSubmit={submit}>
@@ -156,7 +172,7 @@ function ChatInput({ ref, isSending, onSend }: ChatInputProps) {
         placeholder="Ask Tavren about your mail"
         autoComplete="off"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => onType(event.target.value)}
       />
       <IconButton
         type="submit"

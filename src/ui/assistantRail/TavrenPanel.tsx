@@ -1,5 +1,5 @@
 /** Signs in to Tavren, and then chats with its assistant. */
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
 import { ChatView } from './ChatView.tsx';
@@ -16,7 +16,23 @@ export function TavrenPanel({ platformSessionUsable = true }: TavrenPanelProps) 
   useEffect(goOnInRail, [isKnown, signedIn]);
   // A session that ends by itself takes the field from nobody who is writing.
   const hasEnded = !signedIn && hasBeenSignedIn && sessionLapse !== null;
-  if (signedIn || hasEnded) return <ChatView isSessionUsable={platformSessionUsable} hasEnded={hasEnded} />;
+  const place = signedIn ? 'chat' : hasEnded ? 'ended chat' : 'form';
+  const [typed, setTyped] = useState({ text: '', isLeft: false, place });
+  if (typed.place !== place) {
+    // What stood there when the session ended waits for the same person. A sign-out leaves nothing.
+    const text = typed.place === 'chat' && place === 'form' ? '' : typed.text;
+    setTyped({ text, isLeft: typed.isLeft || place === 'form', place });
+  }
+  if (signedIn || hasEnded) {
+    return (
+      <ChatView
+        isSessionUsable={platformSessionUsable}
+        hasEnded={hasEnded}
+        typed={typed}
+        onType={(text) => setTyped({ text, isLeft: false, place })}
+      />
+    );
+  }
   // The form would be taken away again from whoever has just begun to type.
   if (!isKnown) return null;
   return (
