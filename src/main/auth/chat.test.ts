@@ -150,8 +150,13 @@ function openChannel(session: { jwt: string | null; next?: string; lapse?: Tavre
   const handlers: Record<string, Handler> = {};
   const channels = { handle: (name: string, answer: Handler) => (handlers[name] = answer) };
   const doubted: string[] = [];
+  let tellJwt: (jwt: string | null) => void;
   const runtime = {
     getCurrentJwt: () => session.jwt,
+    onJwtChange(listener: typeof tellJwt) {
+      tellJwt = listener;
+      return () => {};
+    },
     renewForUse: async () => {},
     async doubt(jwt: string) {
       doubted.push(jwt);
@@ -167,7 +172,7 @@ function openChannel(session: { jwt: string | null; next?: string; lapse?: Tavre
   const call = (name: string, ...args: unknown[]) => handlers[name]!({ sender: window.window.contents }, ...args);
   const chat = (...args: unknown[]) => call(AUTH_IPC.tavrenChat, ...args);
   const end = () => call(AUTH_IPC.tavrenChatEnd);
-  return { ...window, chat, end, doubted };
+  return { ...window, chat, end, doubted, signOut: () => tellJwt(null) };
 }
 
 test('each chat has channels of its own, and its end comes once', async () => {
@@ -202,14 +207,16 @@ test('a token that the cloud refuses is looked into', async () => {
   assert.deepEqual(doubted, ['revoked']);
 });
 
-test('a chat that its window ends does nothing more on this computer', async () => {
-  const { chat, end, pushes } = openChannel({ jwt: cloud.signIn.newSession('ann@tavren.example') });
-  cloud.chat.turns.push(['One', { pauseMs: 60_000 }, TOOL]);
-  await chat('c1', 'Hello', null);
-  await until('it has begun', () => pushes.length === 1);
-  await end();
-  await until('it is over', () => pushes.length === 2);
-  assert.equal((pushes[1]![1] as { ok: boolean }).ok, false);
+test('a chat that its window ends does nothing more on this computer, nor one whose user signs out', async () => {
+  for (const leave of ['end', 'signOut'] as const) {
+    const open = openChannel({ jwt: cloud.signIn.newSession('ann@tavren.example') });
+    cloud.chat.turns.push(['One', { pauseMs: 60_000 }, TOOL]);
+    await open.chat('c1', 'Hello', null);
+    await until('it has begun', () => open.pushes.length === 1);
+    await open[leave]();
+    await until('it is over', () => open.pushes.length === 2);
+    assert.equal((open.pushes[1]![1] as { ok: boolean }).ok, false);
+  }
 });
 
 test('a window that closes ends its chat', async () => {

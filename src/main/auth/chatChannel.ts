@@ -16,13 +16,23 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 
 export function registerChatChannel(
   channels: Channels,
-  session: Pick<AuthIpcRuntime, 'bootstrapSession' | 'currentSessionLapse' | 'doubt' | 'getCurrentJwt' | 'renewForUse'>,
+  session: Pick<
+    AuthIpcRuntime,
+    'bootstrapSession' | 'currentSessionLapse' | 'doubt' | 'getCurrentJwt' | 'onJwtChange' | 'renewForUse'
+  >,
   makeChat: MakeChat,
 ): void {
   const running = new Set<{ page: PageContents; end: AbortController }>();
+  const endChats = (isMeant: (page: PageContents) => boolean) => {
+    for (const { page, end } of running) if (isMeant(page)) end.abort();
+  };
   channels.handle(AUTH_IPC.tavrenChatEnd, ({ sender }) => {
-    for (const { page, end } of running) if (page === sender) end.abort();
+    endChats((page) => page === sender);
     return { ok: true };
+  });
+  session.onJwtChange((jwt) => {
+    // An outage is no end.
+    if (jwt === null && !session.currentSessionLapse()?.retrying) endChats(() => true);
   });
   channels.handle(AUTH_IPC.tavrenChat, async ({ sender }, conversationId, text, mailContext) => {
     // Right after a start, the last sign-in may not have been taken up yet.
