@@ -99,7 +99,7 @@ function Told({
     case 'composer':
       return (
         <Outcome label={PHASE_LABEL.composer} onReset={onReset}>
-          Nothing has been sent.
+          Nothing has been sent from here.
         </Outcome>
       );
     case 'draft_fallback':
