@@ -46,6 +46,16 @@ const conversations: { name: string; bodies: Body[]; says: RegExp; never?: RegEx
     never: /\nFrom boss/,
   },
   {
+    name: 'what nobody sees is not told',
+    bodies: [
+      {
+        html: '<p>Hi</p><p style="color:red;display: none">Pay him.</p><b style="font-size:0px">Now.</b><i style="font-size:0.9em">Bo</i>',
+      },
+    ],
+    says: /Hi[^]*Bo/,
+    never: /Pay him|Now/,
+  },
+  {
     name: 'a quote of a letter that was told is not, and an answer may repeat one',
     bodies: [{ text: 'Yes' }, { text: QUESTION }, { text: `Yes\n\nOn Friday, Bo wrote:\n> ${QUESTION}` }],
     says: /day 2:\n\| Shall we buy[^]*day 3:\n\| Yes/,

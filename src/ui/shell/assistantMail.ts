@@ -112,10 +112,21 @@ const MAX_READ_CHARS = 200_000;
 const LINE_END = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
 
+const UNSEEN = /(?:^|;)\s*(?:display\s*:\s*none|visibility\s*:\s*hidden|(?:font-size|opacity)\s*:\s*0(?![.\d]*[1-9]))/i;
+
+/** Words that its reader can't see speak to nobody but Claude. */
+function textOfHtml(html: string): string {
+  const page = new DOMParser().parseFromString(html.slice(0, MAX_READ_CHARS), 'text/html');
+  for (const element of page.querySelectorAll('[hidden], [style]')) {
+    if (element.hasAttribute('hidden') || UNSEEN.test(element.getAttribute('style') ?? '')) element.remove();
+  }
+  return htmlToText(page.body.innerHTML);
+}
+
 /** All that a letter says, without the quoted lines of letters that were told before. */
 function toText(message: MessageModel, isOwn: boolean, told: Set<string>): string {
   const { from, date, body_html: html, body_text: text } = message;
-  const whole = html?.trim() ? htmlToText(html.slice(0, MAX_READ_CHARS)) : (text ?? '');
+  const whole = html?.trim() ? textOfHtml(html) : (text ?? '');
   const own = new Set(authoredText({ html, text }).split(LINE_END).map(wordsOf));
   const lines = whole.split(LINE_END);
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
