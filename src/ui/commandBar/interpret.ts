@@ -23,6 +23,8 @@ export interface UseInterpret {
   reset(): void;
 }
 
+/** Nobody looks through more. */
+const MOST_THREADS = 20;
 const IDLE: InterpretState = { status: 'idle' };
 
 function stateOf(result: Result<CommandInterpretResponse>): InterpretState {
@@ -34,7 +36,7 @@ function stateOf(result: Result<CommandInterpretResponse>): InterpretState {
     case 'previewed_action':
       return { status: 'previewed', response };
     case 'search_results':
-      return { status: 'search', threadIds: response.threadIds };
+      return { status: 'search', threadIds: [...new Set(response.threadIds)].slice(0, MOST_THREADS) };
   }
 }
 
