@@ -26,7 +26,7 @@ import { idsToActOn, listKeyAction } from './listKeys.ts';
 import type { IsMarked } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
-import { bringIntoView, useSteadyRows } from './steadyRows.ts';
+import { bringIntoView, isRowInView, useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip } from './ThreadRow.tsx';
 import { moveFocus } from '../../focus.ts';
 
@@ -153,7 +153,9 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (event.key === 'Enter' && target.closest('button')) return;
     const { onOpen, onEnter = onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
     const answer = props.onAnswer;
-    const place = { rows, cursorAt: cursorPlace(), isMarked: markedAt >= 0, openId: activeId, list };
+    const cursorAt = cursorPlace();
+    const isInView = () => isRowInView(virtualizer, cursorAt, estimateRowHeight);
+    const place = { rows, cursorAt, isMarked: markedAt >= 0, isInView, openId: activeId, list };
     const context = { ...place, hasExtendedKeys, moveTo, goTo: ends?.goTo, onEnter, act, answer };
     const run = listKeyAction(event, context);
     if (!run) return;

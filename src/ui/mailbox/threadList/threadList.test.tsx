@@ -270,6 +270,25 @@ test('a key acts on what can be seen to be meant', () => {
   assert.deepEqual(calls, ['open a'], 'the first key moves the cursor away from the open one');
 });
 
+test('a row that was scrolled away comes back into view before a key acts on it, unless it is open', () => {
+  const rows = Array.from({ length: 100 }, (_, index) => row(`r${index}`));
+  const { press, calls, listbox, rerender } = show(rows);
+  Object.assign(listbox, { scrollTo: ({ top = 0 }: ScrollToOptions) => void (listbox.scrollTop = top) });
+  const scrollAway = () => fireEvent.scroll(listbox, { target: { scrollTop: 3000 } });
+  press('j');
+  for (const key of ['#', 'Enter', 'x']) {
+    scrollAway();
+    press(key);
+    assert.deepEqual([calls, listbox.scrollTop < 600], [[], true], key);
+  }
+  press('s');
+  assert.deepEqual(calls, ['star r0']);
+  rerender(rows, { activeId: 'r0' });
+  scrollAway();
+  press('s');
+  assert.equal(calls.length, 2);
+});
+
 test('what is selected is changed together, in the order of the list', () => {
   const rows = [row('a', { messageCount: 3 }), row('b'), row('c'), row('d')];
   const { press, calls, selected, listbox, rerender } = show(rows);
