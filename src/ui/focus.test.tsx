@@ -137,3 +137,25 @@ test('a button that is clicked in passing leaves the keyboard in the field where
     [false, true, true],
   );
 });
+
+test('a click on an empty place of a dialog leaves the keyboard in the field where somebody writes', () => {
+  render(
+    <div role="dialog" aria-label="New folder" tabIndex={-1}>
+      <h2>New folder</h2>
+      <input aria-label="Name" />
+      <button type="button">Cancel</button>
+    </div>,
+  );
+  const field = screen.getByRole('textbox', { name: 'Name' });
+  /** As a browser does it. */
+  const click = (target: HTMLElement, focused: HTMLElement) => {
+    act(() => field.focus());
+    fireEvent.pointerDown(target);
+    act(() => focused.focus());
+    fireEvent.click(target);
+    return document.activeElement;
+  };
+  const cancel = screen.getByRole('button');
+  assert.equal(click(screen.getByRole('heading'), screen.getByRole('dialog')), field);
+  assert.equal(click(cancel, cancel), cancel);
+});

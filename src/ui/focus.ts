@@ -67,9 +67,11 @@ export function followSteps(page: Document): () => void {
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
   page.addEventListener('mousedown', keepWriting);
+  page.addEventListener('click', goOnWriting);
   return () => {
     for (const type of types) page.removeEventListener(type, take, true);
     page.removeEventListener('mousedown', keepWriting);
+    page.removeEventListener('click', goOnWriting);
     isFollowing = false;
   };
 }
@@ -93,6 +95,14 @@ function keepWriting(event: MouseEvent): void {
   if (!place || !isWriting()) return;
   const dialog = place.closest('[role="dialog"], [role="alertdialog"]');
   if (!dialog?.contains(document.activeElement)) event.preventDefault();
+}
+
+/** Within a dialog a click on nothing goes to what is around the field in which somebody writes. Marked words can be copied. */
+function goOnWriting(): void {
+  const at = document.activeElement;
+  const dialog = writingPlace?.closest('[role="dialog"], [role="alertdialog"]');
+  const isOnNothing = at !== writingPlace && dialog?.contains(at) && at?.contains(writingPlace);
+  if (isOnNothing && document.getSelection()?.isCollapsed) writingPlace?.focus({ preventScroll: true });
 }
 
 /** Until this task ends. */

@@ -24,6 +24,8 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   });
   useEffect(() => tasks.follow(), [tasks]);
   useEffect(() => mountOneReplayer(getBridge()), []);
+  // Nothing of the letter: the browser writes down what its windows are called.
+  useEffect(() => void (document.title = 'New message'), []);
   useComposerHostHotkeys();
   const { accounts, accountStatuses } = useAccounts();
   const desk = useLetterDesk({ tasks, mailboxInView: () => null, isAlone: true, onCleared: closeWindow });
