@@ -3,6 +3,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import {
   useCallback,
   useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useMemo,
@@ -119,6 +120,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     bringIntoView(virtualizer, place, estimateRowHeight);
     list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
   }, [list, rows, listKey, isFromEnd, virtualizer, estimateRowHeight]);
+  // After an action the cursor goes on by itself, and stays in sight of whoever works by keys.
+  const goOnInView = useEffectEvent(() => {
+    if (markedAt >= 0 && list.snapshot().isByKeyboard) bringIntoView(virtualizer, markedAt, estimateRowHeight);
+  });
+  useLayoutEffect(() => goOnInView(), [cursorId]);
   const latest = useRef(props);
   useEffect(() => {
     latest.current = props;
