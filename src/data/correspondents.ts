@@ -10,6 +10,10 @@ export function othersOf({ account_id, participants }: Conversation): EmailAddre
   return participants.filter(({ email }) => email.trim().toLowerCase() !== own);
 }
 
+/** For whoever would write to them: the owner of a mailbox in the cloud stands there under its id. */
+export const addresseesOf = ({ account_id, participants }: Conversation): EmailAddress[] =>
+  participants.filter(({ email }) => email !== account_id);
+
 /** Whoever wrote, or whom the mailbox's owner has written to while nobody else has: a draft, mail without an answer. */
 export function correspondentsOf(conversation: Conversation): { people: EmailAddress[]; isToThem: boolean } {
   const [lead] = conversation.participants;

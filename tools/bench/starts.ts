@@ -80,7 +80,7 @@ async function paintBareWindow(folder: string): Promise<number> {
     isHeadless: false,
     windowClass: 'bare',
     developmentOrigin: undefined,
-    firstWindow: [`--app=${href}`, '--window-size=1280,800'],
+    firstWindow: { url: href, bounds: { x: 0, y: 0, width: 1280, height: 800 } },
   });
   const { connection } = browser;
   try {

@@ -3,6 +3,7 @@
  * changes something goes on to the mail engine as it came.
  */
 import { isFilledText } from '../../../bridge/values.ts';
+import { addresseesOf } from '../../data/correspondents.ts';
 import { characterOf } from '../../data/render/htmlToText.ts';
 import { textOfMarkup } from '../../data/render/markup.ts';
 import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
@@ -291,7 +292,7 @@ const headerSummary = (header: ThreadHeader) => ({
   account_id: header.account_id,
   subject: header.subject,
   snippet: header.snippet,
-  participants: header.participants,
+  participants: addresseesOf(header),
   message_count: header.message_count,
   unread_count: header.unread_count,
   has_attachment: header.has_attachment,

@@ -1,4 +1,5 @@
 /** What a search for the assistant answers for each conversation: its header, and which source has found it. */
+import { addresseesOf } from '../../data/correspondents.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 
 export type MatchKind = 'both' | 'lexical' | 'semantic' | 'server';
@@ -53,7 +54,7 @@ export function toHit(header: ThreadHeader, score: number, match: MatchKind, use
     score,
     match,
     match_reason: matchReason(match, usedEmbeddings),
-    participants: header.participants,
+    participants: addresseesOf(header),
     message_count: header.message_count,
     unread_count: header.unread_count,
     has_attachment: header.has_attachment,

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { accessSync, chmodSync, constants, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import type { Rectangle } from '../desktop.ts';
 import { createConnection, type Connection } from './devtools.ts';
 import { refusePermissions } from './permissions.ts';
 import { makeTempFolder, removeTempFolder } from './tempFolder.ts';
@@ -153,7 +154,16 @@ function closeSessions(profile: string) {
   }
 }
 
-function prepareProfile(folder: string) {
+/**
+ * Where the browser finds the place of the window. A size among its switches would hold for all windows that follow: a
+ * question would begin as large as the program.
+ */
+function placementOf({ url, bounds: { x, y, width, height } }: FirstWindow): Preferences {
+  const place: Preferences = { left: x, top: y, right: x + width, bottom: y + height, maximized: false };
+  return { browser: { app_window_placement: { [`_${new URL(url).pathname}`]: place } } };
+}
+
+function prepareProfile(folder: string, firstWindow: FirstWindow | undefined) {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   chmodSync(folder, 0o700);
   closeSessions(join(folder, 'Default'));
@@ -164,7 +174,8 @@ function prepareProfile(folder: string) {
   } catch {
     // None yet, or damaged: the browser would begin afresh as well.
   }
-  writeFileSync(file, JSON.stringify(merged(old, PREFERENCES)), { mode: 0o600 });
+  const wanted = firstWindow ? merged(PREFERENCES, placementOf(firstWindow)) : PREFERENCES;
+  writeFileSync(file, JSON.stringify(merged(old, wanted)), { mode: 0o600 });
 }
 
 /**
@@ -183,6 +194,11 @@ function dumpFolder(profileFolder: string, wanted: string | undefined): string {
   return standIn;
 }
 
+export interface FirstWindow {
+  url: string;
+  bounds: Rectangle;
+}
+
 export interface BrowserOptions {
   program: string;
   profileFolder: string;
@@ -193,7 +209,7 @@ export interface BrowserOptions {
   windowClass: string;
   developmentOrigin: string | undefined;
   /** The window that opens with the browser; without one the browser starts unseen. */
-  firstWindow: string[];
+  firstWindow?: FirstWindow | undefined;
 }
 
 export interface Browser {
@@ -230,7 +246,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
 export function launchBrowser(options: BrowserOptions): Browser {
   const { program, profileFolder, isHeadless } = options;
-  prepareProfile(profileFolder);
+  prepareProfile(profileFolder, options.firstWindow);
   const shared = [
     `--user-data-dir=${profileFolder}`,
     `--class=${options.windowClass}`,
@@ -246,7 +262,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
   };
   const tempLink = join(profileFolder, 'temp');
   if (process.platform === 'linux') env['TMPDIR'] = makeTempFolder(tempLink);
-  const hasFirstWindow = options.firstWindow.length > 0;
+  const { firstWindow } = options;
+  const hasFirstWindow = firstWindow !== undefined;
   const child = spawn(
     program,
     [
@@ -255,7 +272,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
       ...networkSwitches(options.developmentOrigin),
       '--remote-debugging-pipe',
       '--keep-alive-for-test',
-      ...(hasFirstWindow ? options.firstWindow : ['--no-startup-window']),
+      firstWindow ? `--app=${firstWindow.url}` : '--no-startup-window',
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env },
   );

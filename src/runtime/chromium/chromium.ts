@@ -193,7 +193,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         isHeadless: isUnseen,
         windowClass: slug,
         developmentOrigin: options.developmentOrigin,
-        firstWindow: isUnseen === isHeadless ? firstPlace.switches() : [],
+        ...(isUnseen === isHeadless && { firstWindow: firstPlace.window() }),
       });
     },
     async createWindows(browser, isUnseen) {

@@ -107,6 +107,19 @@ test('the second click of a double click on an answer reaches nothing below the 
   await until('the page has the key', async () => String(await window.contents.runScript('seen')) === 'keydown');
 });
 
+test('a question is never larger than it is, also while it opens', async () => {
+  await inFront('Below');
+  const answer = ask('Small', window);
+  const widths = new Set<string>();
+  for (const end = Date.now() + 1200; Date.now() < end;) {
+    const [name, ...shape] = (await xdotool('getactivewindow', 'getwindowname', 'getwindowgeometry')).split('\n');
+    if (name !== 'Below') widths.add(/Geometry: (\d+)x/.exec(shape.join())?.[1] ?? '');
+  }
+  await xdotool('key', 'Escape');
+  await answer;
+  assert.deepEqual([...widths].filter(Boolean), ['480']);
+});
+
 test('a question that lies behind another window comes to the front when the next one waits for it', async () => {
   const bounds = { x: 0, y: 0, width: 1200, height: 800 };
   const other = await desktop.createWindow({ title: 'Other', bounds, backgroundColor: '#fff', bridge: true });

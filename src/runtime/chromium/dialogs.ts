@@ -256,13 +256,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       }
       session.tell('Runtime.runIfWaitingForDebugger');
       const windowId = await windows.windowOf(target);
-      // Between two documents keys get lost.
-      const isPageThere = takesWords && (await evaluate(session, callSource(loadedTitle)).catch(() => '')) === title;
-      if (!isPageThere) await openPage(session, startPage('dialog', { title, backgroundColor }));
       await browser.send('Browser.setWindowBounds', {
         windowId,
         bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
       });
+      // Between two documents keys get lost.
+      const isPageThere = takesWords && (await evaluate(session, callSource(loadedTitle)).catch(() => '')) === title;
+      if (!isPageThere) await openPage(session, startPage('dialog', { title, backgroundColor }));
       const draw = (source: string) => evaluate(session, source);
       // A reload key that the dialog did not see empties it, and nobody could answer any more.
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));

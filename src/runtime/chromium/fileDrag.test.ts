@@ -83,8 +83,12 @@ test('whoever still holds the row carries the files out of the window', async ()
   const [hasBegun] = await Promise.all([drag(), moveTo(...slowly)]);
   assert.equal(hasBegun, true);
   await moveTo(450);
-  const { output } = await runProgram('python3', ['-c', ASK_AS_FILE_MANAGER]);
-  const addresses = Buffer.from(output.trim().split(' ').map(Number)).toString().trim();
+  let addresses = '';
+  await until('the files are offered', async () => {
+    const { output } = await runProgram('python3', ['-c', ASK_AS_FILE_MANAGER]);
+    addresses = Buffer.from(output.trim().split(' ').map(Number)).toString().trim();
+    return addresses.startsWith('file:');
+  });
   assert.deepEqual(
     addresses.split(/\r?\n/),
     files.map((path) => pathToFileURL(path).href),

@@ -5,7 +5,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AppWindow, Rectangle, WindowOptions } from '../desktop.ts';
-import { firstWindowSwitches } from './targets.ts';
+import type { FirstWindow } from './browser.ts';
+import { firstWindow } from './targets.ts';
 import { DEFAULT_SIZE } from './windows.ts';
 
 /** What the system wishes of all its programs. */
@@ -55,10 +56,10 @@ export function createFirstPlace(profileFolder: string, title: string, system: (
     writeFileSync(file, JSON.stringify(place), { mode: 0o600 });
   };
   return {
-    switches(): string[] {
+    window(): FirstWindow {
       const { bounds, backgroundColor: lastColor } = read(file);
       const place = { title, backgroundColor: lastColor, size: bounds ?? DEFAULT_SIZE, position: bounds };
-      return firstWindowSwitches(profileFolder, place);
+      return firstWindow(profileFolder, place);
     },
     /** As it was when the window stood there last. The page tells what has changed since. */
     lastSystemLook: () => read(file).system,

@@ -13,8 +13,9 @@ function htmlOf({ title, backgroundColor }: StartLook): string {
   return `<title>${escape(title)}</title><body bgcolor="${escape(backgroundColor)}">`;
 }
 
+/** For the browser all of them are one application, whose name ends before the "?": it keeps a place for each name. */
 export function startPage(token: string, look: StartLook): string {
-  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!--${token}-->${htmlOf(look)}`)}`;
+  return `data:text/html;charset=utf-8,%3C!--?${encodeURIComponent(`${token}-->${htmlOf(look)}`)}`;
 }
 
 /**
@@ -30,7 +31,7 @@ export function startFile(folder: string, token: string, look: StartLook): strin
 
 /** Undefined for every other address. */
 export function startTokenOf(url: string): string | undefined {
-  return /^(?:data:text\/html;charset=utf-8,(?:%3C|<)!--|file:.*\/start\.html\?start=)([\w-]+?)(?:--|$)/i.exec(
+  return /^(?:data:text\/html;charset=utf-8,(?:%3C|<)!--\?|file:.*\/start\.html\?start=)([\w-]+?)(?:--|$)/i.exec(
     url,
   )?.[1];
 }

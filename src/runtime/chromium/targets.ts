@@ -1,7 +1,7 @@
 /** What one browser has open: its pages attach here, are told apart and go to whoever asked for them. */
 import { randomUUID } from 'node:crypto';
 import type { Display } from '../desktop.ts';
-import { CannotShowWindowsError, type Browser } from './browser.ts';
+import { CannotShowWindowsError, type Browser, type FirstWindow } from './browser.ts';
 import type { Json, Session } from './devtools.ts';
 import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
 
@@ -34,10 +34,11 @@ const placeSwitches = ({ size, position }: Place) => [
   ...(position ? [`--window-position=${position.x},${position.y}`] : []),
 ];
 
-/** The switches with which the browser brings up its first window, so that no second start is needed for it. */
-export function firstWindowSwitches(profileFolder: string, place: Place): string[] {
-  return [`--app=${startFile(profileFolder, FIRST_WINDOW, place)}`, ...placeSwitches(place)];
-}
+/** The window that the browser brings up by itself, so that no second start is needed for it. */
+export const firstWindow = (profileFolder: string, place: Place): FirstWindow => ({
+  url: startFile(profileFolder, FIRST_WINDOW, place),
+  bounds: { x: 40, y: 40, ...place.position, width: place.size.width, height: place.size.height },
+});
 
 export type Targets = Awaited<ReturnType<typeof createTargets>>;
 

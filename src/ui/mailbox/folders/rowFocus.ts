@@ -1,5 +1,5 @@
 /** Makes a long list of rows one stop for Tab: the arrow keys go through it, open what is shut and shut what is open. */
-import { useLayoutEffect, useRef, type KeyboardEvent, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type RefObject } from 'react';
 import { leaveFocus, moveFocus } from '../../focus.ts';
 
 const ROW = '.folder';
@@ -13,14 +13,24 @@ function stopAt(list: Element, row: HTMLElement): void {
 }
 
 /** What covers the list gives the focus back to it. */
-const isCovered = () => document.activeElement?.closest('[aria-modal="true"]') != null;
+const COVER = '[aria-modal="true"], [role="menu"]';
 
 /**
  * While the keyboard is elsewhere, Tab leads to where the user is. Returns what has to hear of each focus in the list: a
  * row that goes, such as that of a folder with a new name, takes the focus along. It stays at that place of the list.
  */
 export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: Element) => void {
+  /** Null once the keyboard has gone elsewhere. */
   const lastRef = useRef<{ row: HTMLElement; place: number } | null>(null);
+  useEffect(() => {
+    const leave = () => {
+      // A menu's place may have handed it back to the row already.
+      const { activeElement } = document;
+      if (!listRef.current?.contains(activeElement) && !activeElement?.closest(COVER)) lastRef.current = null;
+    };
+    document.addEventListener('focusin', leave);
+    return () => document.removeEventListener('focusin', leave);
+  }, [listRef]);
   useLayoutEffect(() => {
     const list = listRef.current;
     if (!list) return;
@@ -31,7 +41,7 @@ export function useRowTabStop(listRef: RefObject<HTMLElement | null>): (target: 
     const stop = list.querySelector<HTMLElement>(`${ROW}[aria-current]`) ?? rows[0];
     if (!stop) return;
     stopAt(list, stop);
-    if (!last || last.row.isConnected || isCovered()) return;
+    if (!last || last.row.isConnected || document.activeElement?.closest(COVER)) return;
     lastRef.current = null;
     leaveFocus(last.row, rows[last.place] ?? rows.at(-1));
   });

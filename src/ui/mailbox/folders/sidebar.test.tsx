@@ -161,6 +161,12 @@ test('the keyboard stays at its place in the list when a folder there is gone, a
   change({ a: ['INBOX', 'Boats', 'Oars'] });
   fireEvent.click(keep);
   assert.equal(focused(), 'Oars');
+
+  const elsewhere = document.body.appendChild(document.createElement('input'));
+  elsewhere.focus();
+  elsewhere.remove();
+  change({ a: ['INBOX', 'Boats'] });
+  assert.equal(document.activeElement, document.body);
 });
 
 test('a name that was refused stays to be changed', async () => {
