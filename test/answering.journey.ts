@@ -252,7 +252,7 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
   await application.press('Escape');
   await application.until(`!document.querySelector('.tavren-peek')`);
   await typeKeys('a ');
-  for (const selector of ['.reading-head-chips button', '.folders-own h3 button']) {
+  for (const selector of ['.reading-head-chips button', '.folders-own h3 button', '.reading-subject']) {
     await application.act({ do: 'click', selector });
   }
   await typeKeys('boat');

@@ -75,7 +75,8 @@ test('an account is checked by the engine, kept encrypted, and told to every new
   );
   await call(CALENDAR_IPC.removeAccount, { account_id: 'cal:proton:ann@one.example' });
   assert.deepEqual([await replayed(set), existsSync(join(userData, VAULT))], [[], false]);
-  assert.equal(published.length, 4);
+  // Four changes and four new engines: after each, pages ask again.
+  assert.equal(published.length, 8);
 });
 
 test.for<[name: string, change: object, reason: string]>([

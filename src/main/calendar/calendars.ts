@@ -70,8 +70,11 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
     /** Runs after each start of the engine. Answers which accounts it did not take. */
     async replay(): Promise<CalendarReplayFailure[]> {
       told.clear();
-      if (await finishRemovals(supervisor, nextId, store, inTurn)) tellOfChange();
-      return tellEngine();
+      await finishRemovals(supervisor, nextId, store, inTurn);
+      const failures = await tellEngine();
+      // Whoever has asked while there was no engine asks again.
+      tellOfChange();
+      return failures;
     },
 
     registerChannels(channels: Channels, { gate, ledger, cloudCalendars }: CalendarChannelPorts): void {

@@ -19,6 +19,7 @@ import { FoldedLetter } from './FoldedLetter.tsx';
 import { goToOpenText, TEXT } from './letterBars.ts';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
 import { typedAhead } from './typedAhead.ts';
+import { followWriter } from './writeOn.ts';
 
 export interface LetterStackProps {
   desk: LetterDesk;
@@ -30,6 +31,7 @@ export interface LetterStackProps {
 }
 
 export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: LetterStackProps) {
+  useEffect(() => followWriter(document), []);
   const { letters, unfolded, isAskedFor } = useSyncExternalStore(desk.subscribe, desk.snapshot);
   const folded = letters.filter((letter) => letter !== unfolded);
   const count = folded.length;

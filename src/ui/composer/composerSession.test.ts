@@ -377,7 +377,10 @@ test('files of the answered letter join it, and it neither leaves nor closes wit
   const logo = { ...SOURCE.inlineAttachments![0]!, sizeBytes: 3, sha256: 'c'.repeat(64) };
   resolve({ pictures: [logo], attachments: [{ ...file, id: 'f' }], areSomeMissing: false });
   await pass(10);
-  assert.equal(session.blocker(), null);
+  assert.deepEqual([session.blocker(), endingOf(session).kind], [null, 'open']);
+  await pass(9000);
+  assert.equal(post.saved.size, 1);
+  post.saved.clear();
   // As a new message, after a send that nobody could confirm, it still has them.
   session.startAnew();
   session.know({ ...FACTS });

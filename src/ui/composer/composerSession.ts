@@ -130,6 +130,8 @@ let keptHereToastId = '';
 
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 
+const FILES_ARE_COMING = 'files of the original message are still on their way';
+
 export function createComposerSession(ports: ComposerSessionPorts, opening: Opening, firstFacts: ComposerFacts) {
   const { desk, runTask, sanitize, writerId } = ports;
   const isReopened = opening.mode.kind === 'draft';
@@ -271,7 +273,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
   void opening.coming?.arrived.then((arrived) => {
     if (isOver()) return;
-    change({ draft: joinArrived(newestDraft(), arrived), coming: 0 });
+    const { ending } = snapshot();
+    const isAnswered = ending.kind === 'close_failed' && ending.reason === FILES_ARE_COMING;
+    change({ draft: joinArrived(newestDraft(), arrived), coming: 0, ...(isAnswered && { ending: OPEN }) });
     saving.noteChange('itself');
     saving.resume();
   });
@@ -317,7 +321,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     };
     change({ ending: { kind: 'closing' } });
     const isKept = await saving.keep();
-    if (snapshot().coming > 0) return fail('files of the original message are still on their way');
+    if (snapshot().coming > 0) return fail(FILES_ARE_COMING);
     const failure = await saving.putAway();
     if (failure === null) return true;
     return fail(isKept ? failure : `${failure}. It could not be kept on this computer either`);

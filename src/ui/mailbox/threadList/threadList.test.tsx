@@ -312,6 +312,10 @@ test('what is selected is changed together, in the order of the list', () => {
   assert.equal(selected(), 'abcd');
   rerender(rows, { listKey: 'another folder' });
   assert.equal(selected(), '');
+  // With Shift, the circle of a row reaches as far as the row itself.
+  fireEvent.click(screen.getByRole('button', { name: 'Select About b' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Select About d' }), { shiftKey: true });
+  assert.equal(selected(), 'bcd');
 });
 
 test('what was taken out of the selection again begins no range', () => {
