@@ -119,6 +119,9 @@ const isHappening = () => happening !== undefined && happening.eventPhase !== ha
 /** Before their first step, the page itself is what they asked for. Without one, what happens now happens by itself. */
 const isByUser = () => !isFollowing || steps === 0 || isHappening() || current === steps;
 
+/** Something comes by itself while somebody is in the middle of a word. Its blank would press the button that it finds. */
+export const isTypingOn = (): boolean => isInWord && !isByUser();
+
 const isNowhere = () => {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || activeElement.closest('[inert]') !== null;
@@ -145,7 +148,7 @@ export function selectWords(field: HTMLInputElement | null | undefined): void {
 /** What goes away, by whomever, leaves the focus to `heir` if it has it. */
 export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
   const isLeft = leaving?.contains(document.activeElement) === true;
-  if (isLeft && isInWord && isWriting() && !isByUser()) tornWords.forEach((tell) => tell());
+  if (isLeft && isWriting() && isTypingOn()) tornWords.forEach((tell) => tell());
   if (isLeft || isNowhere()) heir?.focus(options);
 }
 

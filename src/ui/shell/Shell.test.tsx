@@ -166,10 +166,12 @@ test('from the middle of a letter the keyboard finds to the list, and back', asy
   act(() => void requestCompose({ kind: 'new' }));
   const text = await screen.findByLabelText('Message body');
   act(() => text.focus());
-  act(() => void fireEvent.keyDown(text, { key: '2', ctrlKey: true }));
-  assert.equal(focused(), 'Inbox');
-  act(() => void fireEvent.keyDown(document.activeElement!, { key: 'w' }));
-  assert.equal(focused(), 'Message body');
+  for (const key of ['w', 'Escape']) {
+    act(() => void fireEvent.keyDown(text, { key: '2', ctrlKey: true }));
+    assert.equal(focused(), 'Inbox');
+    act(() => void fireEvent.keyDown(document.activeElement!, { key }));
+    assert.equal(focused(), 'Message body');
+  }
   // A look at another place is no reason to leave the letter.
   for (const key of ['5', '2']) act(() => void fireEvent.keyDown(document.activeElement!, { key, ctrlKey: true }));
   assert.equal(focused(), 'Message body');
