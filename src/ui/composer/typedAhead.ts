@@ -66,7 +66,7 @@ export function createTypedAhead() {
     }
   }
 
-  /** The next keys are for what was clicked. */
+  /** The next keys are for what was clicked, or for the place that was opened by its key. */
   const goElsewhere = () => end('off');
 
   function take(event: KeyboardEvent): void {
@@ -102,6 +102,7 @@ export function createTypedAhead() {
     },
     /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
     interrupt: (): void => end('refused', PAUSE_MS),
+    goElsewhere,
     /** What the keys were meant for has been there: the next ones are for what is here. */
     goOn(): void {
       if (state === 'refused') end('off');
