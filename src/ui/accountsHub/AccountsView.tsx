@@ -1,5 +1,5 @@
 /** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { RemoveAccountResult, SyncNowResult } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
@@ -173,9 +173,22 @@ function useCloudOutage(loadState: AccountsLoadState): boolean {
   return read === 'failed' || (read === 'signed_out' && signedIn);
 }
 
+/** As long as the list may lack something, and somebody sees that. */
+const LOOK_EVERY_MS = 10_000;
+
 /** Says when the list may lack something, because one of those who know of mailboxes did not answer. */
 function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onRetry(): Promise<void> }) {
   const isCloudAway = useCloudOutage(loadState);
+  const mayHavePassed =
+    loadState.kind === 'ready' &&
+    (isCloudAway || loadState.engineRead === 'failed' || loadState.refreshError !== undefined);
+  const look = useEffectEvent(() => void onRetry());
+  useEffect(() => {
+    if (!mayHavePassed) return undefined;
+    look();
+    const timer = setInterval(() => look(), LOOK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [mayHavePassed]);
   if (loadState.kind !== 'ready') return null;
   const { refreshError, engineRead, signIns } = loadState;
   if (signIns === 'lost') {
