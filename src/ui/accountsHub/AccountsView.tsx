@@ -18,6 +18,7 @@ import { useAccounts, type UseAccounts } from './accountsHub.ts';
 import { ConnectAnew } from './ConnectAnew.tsx';
 import { type AccountsLoadState, SIGN_INS } from './liveAccountStore.ts';
 import { MicrosoftGrant } from './MicrosoftGrant.tsx';
+import { accountRowId } from './accountRecord.ts';
 import { accountSetup } from './OpenAccountSetup.tsx';
 
 export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 'refreshAccounts'> {
@@ -47,11 +48,9 @@ const afterUnlocking = (refresh: () => Promise<void>) => async () => {
   await refresh();
 };
 
-const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
-
 /** Leads to a mailbox that needs its user: into sight, marked for a moment, the keyboard at the button that can mend it. */
 export function pointOutAccount(accountId: AccountId): void {
-  const row = document.getElementById(rowId(accountId));
+  const row = document.getElementById(accountRowId(accountId));
   row?.scrollIntoView?.({ block: 'nearest' });
   const mending = row?.querySelector<HTMLElement>('.tavren-account-state button');
   const actions = row?.querySelectorAll<HTMLElement>('.tavren-account-actions button') ?? [];
@@ -139,7 +138,7 @@ export function AccountsView(props: AccountsSectionProps) {
       {grant}
       <ul>
         {accounts.map((account) => (
-          <li key={account.accountId} id={rowId(account.accountId)}>
+          <li key={account.accountId} id={accountRowId(account.accountId)}>
             <AccountCard
               {...props}
               account={account}
