@@ -158,7 +158,9 @@ test('a list that could not be read is never called empty', async () => {
 
 test('as long as the list says that something did not answer, it looks again by itself', async () => {
   let looks = 0;
-  const refreshAccounts = async () => void looks++;
+  const refreshAccounts = async () => {
+    looks++;
+  };
   await open({ refreshAccounts });
   assert.equal(looks, 0);
   cleanup();
