@@ -123,6 +123,7 @@ test('it is switched with its mail and what was set for it', async () => {
   );
   assert.equal(await application.evaluate(`localStorage.getItem('tavren.classic.vipSenders.${inCloud}')`), null);
   await application.untilShown('Switched Ada to on-device.');
+  await application.until(`document.activeElement.closest('.tavren-account-card')?.innerText.includes('Ada')`);
 });
 
 test('it goes on after the program was killed at each step, and asks its owner once', async () => {

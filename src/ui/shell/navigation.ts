@@ -7,6 +7,7 @@ import type { UseAccounts } from '../accountsHub/accountsHub.ts';
 import { pointOutAccount } from '../accountsHub/AccountsView.tsx';
 import { getBridge } from '../bridge/bridge.ts';
 import { navBus, type NavBusEvent } from '../commandBar/navBus.ts';
+import { goToOpenText } from '../composer/letterBars.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { asStep, moveFocus } from '../focus.ts';
 import { openFound } from '../mailbox/ClassicView.tsx';
@@ -97,7 +98,10 @@ function focusPage(): void {
   }
 }
 
-/** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
+/**
+ * A control that is gone takes the focus along: the keyboard would start again at the window's edge. Also below a dialog, which
+ * gives it back there: to a letter that is open, before any mail.
+ */
 export function catchFocus(): void {
-  if (document.activeElement === document.body) focusPage();
+  if (document.activeElement === document.body && !goToOpenText()) focusPage();
 }
