@@ -74,8 +74,7 @@ afterEach(async () => {
 });
 
 async function switchInSettings(): Promise<void> {
-  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
-  await application.press('Enter');
+  await application.act({ do: 'click', selector: '.tavren-account-trigger' });
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
   await application.goTo('Manage mailboxes', 'ArrowDown');
   await application.press('Enter');
