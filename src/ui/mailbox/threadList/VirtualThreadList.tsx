@@ -125,6 +125,14 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (markedAt >= 0 && list.snapshot().isByKeyboard) bringIntoView(virtualizer, markedAt, estimateRowHeight);
   });
   useLayoutEffect(() => goOnInView(), [cursorId]);
+  const heightPx = virtualizer.scrollRect?.height;
+  const heightBefore = useRef(heightPx);
+  // A lower window, or a notice, takes nothing out of sight that the next key means.
+  const stayInView = useEffectEvent(() => {
+    if (isRowInView(virtualizer, markedAt, estimateRowHeight, heightBefore.current)) goOnInView();
+    heightBefore.current = heightPx;
+  });
+  useLayoutEffect(() => stayInView(), [heightPx]);
   const latest = useRef(props);
   useEffect(() => {
     latest.current = props;

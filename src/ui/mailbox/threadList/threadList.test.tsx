@@ -289,6 +289,29 @@ test('a row that was scrolled away comes back into view before a key acts on it,
   assert.equal(calls.length, 2);
 });
 
+test('a list that becomes lower keeps the row in view that the next key means', () => {
+  let heightPx = 600;
+  const hear: (() => void)[] = [];
+  class Observer {
+    constructor(report: ResizeObserverCallback) {
+      hear.push(() => report([], this));
+    }
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  }
+  vi.stubGlobal('ResizeObserver', Observer);
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockImplementation(() => heightPx);
+  const { press, calls, listbox } = show(Array.from({ length: 100 }, (_, index) => row(`r${index}`)));
+  Object.assign(listbox, { scrollTo: ({ top = 0 }: ScrollToOptions) => void (listbox.scrollTop = top) });
+  press(...Array.from({ length: 10 }, () => 'j'));
+  heightPx = 300;
+  act(() => hear.forEach((report) => report()));
+  press('s');
+  assert.deepEqual(calls, ['star r9']);
+  vi.unstubAllGlobals();
+});
+
 test('what is selected is changed together, in the order of the list', () => {
   const rows = [row('a', { messageCount: 3 }), row('b'), row('c'), row('d')];
   const { press, calls, selected, listbox, rerender } = show(rows);
