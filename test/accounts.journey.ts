@@ -41,8 +41,7 @@ async function open(): Promise<void> {
 /** Where there is a mailbox, the window shows its mail first. */
 async function manageMailboxes(): Promise<void> {
   await application.until(`!!document.querySelector('.mail')`);
-  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
-  await application.press('Enter');
+  await application.act({ do: 'click', selector: '.tavren-account-trigger' });
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
   await application.goTo('Manage mailboxes', 'ArrowDown');
   await application.press('Enter');

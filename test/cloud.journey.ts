@@ -88,8 +88,8 @@ afterEach(async () => {
 
 async function chooseInAccountMenu(item: string): Promise<void> {
   await application.until(`!!document.querySelector('.tavren-account-trigger')`);
-  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
-  await application.press('Enter');
+  // What an earlier step still leads to may take the focus from a script, and no click from its place.
+  await application.act({ do: 'click', selector: '.tavren-account-trigger' });
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
   await application.goTo(item, 'ArrowDown');
   await application.press('Enter');
@@ -230,9 +230,11 @@ test('who may only read a mailbox gives the permission to send in the browser, a
   await application.goTo('Reconnect to enable sending');
   await application.press('Enter');
   await until('the permission is given', () => irma.rights.send);
-  // As the window gets it from whoever comes back from the browser.
-  await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
-  await application.until(`!document.body.innerText.includes('Reconnect to enable sending')`);
+  // As the window gets it from whoever comes back from the browser. The cloud may just be renewing the sign-in.
+  await until('the window knows it', async () => {
+    await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
+    return application.evaluate<boolean>(`!document.body.innerText.includes('Reconnect to enable sending')`);
+  });
   await application.send();
   await until('the answer has left', () => google.mail.sent.some(({ data }) => data.includes('I come along.')));
 });

@@ -101,8 +101,7 @@ function secretsOfRun(): string[] {
 }
 
 async function openAccountMenu(): Promise<void> {
-  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
-  await application.press('Enter');
+  await application.act({ do: 'click', selector: '.tavren-account-trigger' });
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
 }
 

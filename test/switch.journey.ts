@@ -74,8 +74,7 @@ afterEach(async () => {
 });
 
 async function switchInSettings(): Promise<void> {
-  await application.evaluate(`document.querySelector('.tavren-account-trigger').focus()`);
-  await application.press('Enter');
+  await application.act({ do: 'click', selector: '.tavren-account-trigger' });
   await application.until(`!!document.activeElement.closest('[role=menu]')`);
   await application.goTo('Manage mailboxes', 'ArrowDown');
   await application.press('Enter');
@@ -123,6 +122,7 @@ test('it is switched with its mail and what was set for it', async () => {
   );
   assert.equal(await application.evaluate(`localStorage.getItem('tavren.classic.vipSenders.${inCloud}')`), null);
   await application.untilShown('Switched Ada to on-device.');
+  await application.until(`document.activeElement.closest('.tavren-account-card')?.innerText.includes('Ada')`);
 });
 
 test('it goes on after the program was killed at each step, and asks its owner once', async () => {

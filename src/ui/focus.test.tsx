@@ -110,7 +110,17 @@ test('a field that goes by itself says so where somebody is in the middle of a w
     leaveFocus(field, screen.getByText('Begin'));
     counts.push(torn);
   }
-  assert.deepEqual(counts, [1, 1]);
+  // In a dialog, a letter is one wherever the focus is, but a blank presses a button.
+  const dialog = screen.getByTestId('dialog');
+  dialog.ariaModal = 'true';
+  for (const key of [' ', 'a']) {
+    screen.getByText('Begin').focus();
+    press(key);
+    await delay(20);
+    leaveFocus(dialog, field);
+    counts.push(torn);
+  }
+  assert.deepEqual(counts, [1, 1, 1, 2]);
 });
 
 test('a button that is clicked in passing leaves the keyboard in the field where somebody writes', () => {

@@ -41,12 +41,14 @@ const PARTS_OF_STEPS = [
   'focusout',
 ];
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
-const isSign = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key.length === 1 && !ctrlKey && !metaKey;
+/** A blank presses the button that has the focus. */
+const isSign = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
+  key.length === 1 && !ctrlKey && !metaKey && !(key === ' ' && target instanceof HTMLButtonElement);
 /** The last step was a letter. In a field, the next one may be meant for the same word. */
 let isInWord = false;
 const tornWords = new Set<() => void>();
 
-/** Hears when a field goes by itself, as a dialog does after an answer, while somebody writes in it. */
+/** Hears when a field or a dialog goes by itself, as after an answer, while somebody types there. */
 export const onTornWord = (listener: () => void): void => void tornWords.add(listener);
 
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
@@ -119,6 +121,9 @@ const isHappening = () => happening !== undefined && happening.eventPhase !== ha
 /** Before their first step, the page itself is what they asked for. Without one, what happens now happens by itself. */
 const isByUser = () => !isFollowing || steps === 0 || isHappening() || current === steps;
 
+/** Something comes by itself while somebody is in the middle of a word. Its blank would press the button that it finds. */
+export const isTypingOn = (): boolean => isInWord && !isByUser();
+
 const isNowhere = () => {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || activeElement.closest('[inert]') !== null;
@@ -145,7 +150,9 @@ export function selectWords(field: HTMLInputElement | null | undefined): void {
 /** What goes away, by whomever, leaves the focus to `heir` if it has it. */
 export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
   const isLeft = leaving?.contains(document.activeElement) === true;
-  if (isLeft && isInWord && isWriting() && !isByUser()) tornWords.forEach((tell) => tell());
+  // No letter that is typed in a dialog is meant for the mail below.
+  const isForWords = isWriting() || leaving?.ariaModal === 'true';
+  if (isLeft && isForWords && isTypingOn()) tornWords.forEach((tell) => tell());
   if (isLeft || isNowhere()) heir?.focus(options);
 }
 

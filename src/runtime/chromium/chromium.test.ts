@@ -331,7 +331,9 @@ test('a page knows the paths of files that the user dropped or chose', async () 
     look('made', [new File(['x'], 'x.txt')]);
   })()`);
   await desktop.drive(window).dropFiles('#drop', [file]);
-  await desktop.drive(window).chooseFiles('#file', [file]);
+  const shown = nextDialog();
+  await desktop.drive(window).click('#file');
+  (await shown).choose([file]);
   await until('both events came', async () => (await window.contents.runScript('seen.length')) === 3);
   assert.deepEqual(await window.contents.runScript('seen'), [
     ['made', ''],

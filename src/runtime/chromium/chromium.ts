@@ -205,6 +205,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         developmentOrigin: options.developmentOrigin,
         menuBar: menus.bar,
         onShell,
+        chooseFiles: (window, asked) => dialogs.showOpenDialog(asked, window),
         onFocusChanged,
         mayStay: () => !quitting,
         onBackgroundColor: firstPlace.recolor,

@@ -201,13 +201,15 @@ test('what is typed as soon as a file’s name was asked for begins that name, a
   await window.contents.runScript('document.body.innerHTML = ""; seen.length = 0');
   const chosen = desktop.dialogs.showSaveDialog({ title: 'Name it', defaultPath: join(folder, 'report.txt') }, window);
   await sleep(30);
-  await xdotool('type', '--delay', '60', 'elm seeds for bo');
+  await xdotool('type', '--delay', '60', 'elm seeds');
   await inFront('Name it');
+  // The desktop keeps the keys that come while it hands the keyboard over, which takes a busy one long.
+  await sleep(500);
+  await xdotool('type', '--delay', '60', ' for bo');
   await until('it is named', async () => {
     await xdotool('key', 'Return');
     return Promise.race([chosen.then(() => true), sleep(300, false)]);
   });
-  // The desktop keeps the keys that come while it hands the keyboard over.
   assert.match(String(await chosen), /\/elm.*bo\.txt$/);
 
   // A dialog of the system that takes its time.

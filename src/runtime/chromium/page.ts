@@ -4,6 +4,7 @@ import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
 import { evaluate, ignoreGone, type Json, type Session } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
+import { answerFileChooser, type ChooseFiles } from './fileChooser.ts';
 import { trackFrames, type Frames } from './frames.ts';
 import { createLiveness } from './liveness.ts';
 import { createMenuView } from './menuView.ts';
@@ -30,6 +31,7 @@ export interface PagePorts {
   mayStay(): boolean;
   /** The user wanted to close the page, and it stays. */
   onStay(): void;
+  chooseFiles: ChooseFiles;
 }
 
 export type Page = ReturnType<typeof createPage>;
@@ -281,6 +283,11 @@ export function createPage(id: string, ports: PagePorts) {
       own.tell('Page.handleJavaScriptDialog', { accept: isLeaving && !stays });
       if (stays) ports.onStay();
     });
+    own.on('Page.fileChooserOpened', (asked) => {
+      answerFileChooser(own, asked, ports.chooseFiles).catch((error: unknown) => {
+        console.error('No file could be chosen:', error);
+      });
+    });
     own.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId) isReload = navigationType.startsWith('reload');
     });
@@ -320,6 +327,7 @@ export function createPage(id: string, ports: PagePorts) {
             addStartScript(own, callSource(receiveObject, createCodec)),
           ]),
     ];
+    if (ports.platform === 'linux') own.tell('Page.setInterceptFileChooserDialog', { enabled: true });
     own.tell('Runtime.runIfWaitingForDebugger');
     return Promise.all(enabled);
   }

@@ -5,16 +5,19 @@ import type { AppWindow, FileDrag, PageContents, Rectangle, WindowEvents, Window
 import type { Browser } from './browser.ts';
 import { ignoreGone } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
+import type { ChooseFiles } from './fileChooser.ts';
 import { startFileDrag } from './fileDrag.ts';
 import { createPage, type Page, type PagePorts } from './page.ts';
 import type { ScreenPlace, ShellMessage } from './shellWorld.ts';
 import { createTargets, type Place, type Target } from './targets.ts';
 
-export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'onShell' | 'onStay'> {
+export interface WindowPorts extends Omit<PagePorts, 'bridgeScript' | 'chooseFiles' | 'onShell' | 'onStay'> {
   isHeadless: boolean;
   bridgeScript: string;
   /** Signals that a window passes on: a menu choice, a key press, the system's appearance. */
   onShell(window: AppWindow, message: ShellMessage): void;
+  /** For a file field of the window's page. */
+  chooseFiles(window: AppWindow, ...asked: Parameters<ChooseFiles>): ReturnType<ChooseFiles>;
   onFocusChanged(): void;
   onBackgroundColor(window: AppWindow, color: string): void;
   onAllClosed(): void;
@@ -126,6 +129,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       menuBar: () => (options.isMain ? ports.menuBar() : null),
       onShell,
       onStay: () => void events.emit('close-refused'),
+      chooseFiles: (options) => ports.chooseFiles(window, options),
     });
 
     const window: AppWindow = {

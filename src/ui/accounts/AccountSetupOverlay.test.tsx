@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, onTestFinished, test } from 'vitest';
 import type { AddAccountResult, TestAccountResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { AccountConfig } from '../../engine/accounts.ts';
 import { formatFingerprint, formatTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
+import { followSteps } from '../focus.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { unusedWords } from '../unusedWords.ts';
@@ -447,4 +448,26 @@ test('signing in on this device needs a whole address, and the key that goes on 
   press('Done');
   assert.deepEqual(asked, ['ann@gmail.com', 'ann@gmail.com']);
   assert.deepEqual(heard, ['closed']);
+});
+
+test('whoever still types when a sign-in is done does not press “Done” with the next blank', async () => {
+  onTestFinished(followSteps(document));
+  const connected = later<unknown>();
+  open({
+    [IPC.accountsStandaloneConfigured]: () => ({ m365: true, google: true }),
+    [IPC.accountsList]: () => ({ accounts: [] }),
+    [IPC.accountsConnectStandalone]: connected.answer,
+  });
+  press(/^Google/);
+  await settle();
+  press(/^Connect directly/);
+  type('Email address', 'ann@gmail.com');
+  field('Email address').focus();
+  press('Continue');
+  await settle();
+  fireEvent.keyDown(document.activeElement!, { key: 'n' });
+  await settle();
+  await connected.arrive({ ok: true, provider: 'google' });
+  const done = screen.getByRole('button', { name: 'Done' });
+  assert.ok(document.activeElement === done.closest('.tavren-step'));
 });

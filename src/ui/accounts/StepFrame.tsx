@@ -1,6 +1,6 @@
 /** One step of a dialog: what it says, and its buttons, which stay in sight while the rest scrolls. */
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
-import { leaveFocus } from '../focus.ts';
+import { isTypingOn, leaveFocus } from '../focus.ts';
 import { markWaiting } from '../unusedWords.ts';
 
 export interface StepFrameProps {
@@ -20,9 +20,10 @@ export function StepFrame({ children, actions }: StepFrameProps) {
     const frame = frameRef.current;
     const isLost = document.activeElement === document.body && !focusedRef.current?.isConnected;
     if (!frame || !(isLost || (isWaitingRef.current && document.activeElement === frame))) return;
+    const button = '.tavren-step-actions .tavren-button--primary:enabled';
     const next =
       frame.querySelector<HTMLElement>('input:enabled, .tavren-row') ??
-      frame.querySelector<HTMLElement>('.tavren-step-actions .tavren-button--primary:enabled');
+      (isTypingOn() ? null : frame.querySelector<HTMLElement>(button));
     isWaitingRef.current = !next;
     if (next || isLost) leaveFocus(document.activeElement, next ?? frame);
     markWaiting(next);

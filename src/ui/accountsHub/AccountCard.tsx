@@ -1,5 +1,6 @@
 /** One mailbox of the list, with its state, its progress and what can be done with it. */
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { AccountEditButton } from '../accounts/AccountEditButton.tsx';
@@ -15,10 +16,11 @@ import { ProgressBar } from '../design/ProgressBar.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { Tag } from '../design/Tag.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
+import { leaveFocus } from '../focus.ts';
 import { useClock } from '../useClock.ts';
 import { ImportIntoAccount, RemoveAccount, RenameAccount, StopSyncing } from './accountChanges.tsx';
 import { AccountColour } from './AccountColour.tsx';
-import { cloudConnection, type AccountSummary } from './accountRecord.ts';
+import { accountRowId, cloudConnection, type AccountSummary } from './accountRecord.ts';
 import { accountsHub } from './accountsHub.ts';
 import type { AccountsSectionProps } from './AccountsView.tsx';
 
@@ -32,6 +34,8 @@ export interface AccountCardProps extends Pick<
   onRemoved(account: AccountSummary): void;
 }
 
+const ACTION = '.tavren-account-actions button';
+
 export function AccountCard(props: AccountCardProps) {
   const { account, health, onEditAccount, refreshAccounts, onRename, onRemoved } = props;
   const { accountId, displayName, email, source, hasOwnServers, lastSyncedAtMs } = account;
@@ -43,8 +47,7 @@ export function AccountCard(props: AccountCardProps) {
   const sync = useSyncNow(accountId, props.syncNow);
   const now = useClock();
   const cardRef = useRef<HTMLDivElement>(null);
-  // One that is removed leads on to the heading. Only who switched it goes on with the mailbox.
-  useFocusHeir(cardRef, isLocal ? 'h1' : '.tavren-account-actions button');
+  useFocusHeir(cardRef, 'h1');
   const syncLine = (
     <>
       {sync.isAccepted ? (
@@ -59,7 +62,10 @@ export function AccountCard(props: AccountCardProps) {
   const close = () => setOpen(null);
   const selectSwitched = async (switchedId: AccountId) => {
     await refreshAccounts();
-    accountsHub.setActiveAccount(switchedId);
+    flushSync(() => accountsHub.setActiveAccount(switchedId));
+    // This card is gone with its old name, and the user goes on with the same mailbox.
+    const actions = document.getElementById(accountRowId(switchedId))?.querySelector<HTMLElement>(ACTION);
+    leaveFocus(document.querySelector('h1:focus'), actions);
   };
   const toggle = (what: typeof open) => () => setOpen(open === what ? null : what);
 

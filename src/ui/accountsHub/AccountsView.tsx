@@ -1,5 +1,5 @@
 /** The connected mailboxes: how each is doing, what is stored of it, and everything that its user may do with it. */
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { RemoveAccountResult, SyncNowResult } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ReconsentAccount } from '../accounts/reconsent.ts';
@@ -18,6 +18,7 @@ import { useAccounts, type UseAccounts } from './accountsHub.ts';
 import { ConnectAnew } from './ConnectAnew.tsx';
 import { type AccountsLoadState, SIGN_INS } from './liveAccountStore.ts';
 import { MicrosoftGrant } from './MicrosoftGrant.tsx';
+import { accountRowId } from './accountRecord.ts';
 import { accountSetup } from './OpenAccountSetup.tsx';
 
 export interface AccountsSectionProps extends Pick<UseAccounts, 'accounts' | 'refreshAccounts'> {
@@ -47,11 +48,9 @@ const afterUnlocking = (refresh: () => Promise<void>) => async () => {
   await refresh();
 };
 
-const rowId = (accountId: AccountId) => `mailbox-${accountId}`;
-
 /** Leads to a mailbox that needs its user: into sight, marked for a moment, the keyboard at the button that can mend it. */
 export function pointOutAccount(accountId: AccountId): void {
-  const row = document.getElementById(rowId(accountId));
+  const row = document.getElementById(accountRowId(accountId));
   row?.scrollIntoView?.({ block: 'nearest' });
   const mending = row?.querySelector<HTMLElement>('.tavren-account-state button');
   const actions = row?.querySelectorAll<HTMLElement>('.tavren-account-actions button') ?? [];
@@ -139,7 +138,7 @@ export function AccountsView(props: AccountsSectionProps) {
       {grant}
       <ul>
         {accounts.map((account) => (
-          <li key={account.accountId} id={rowId(account.accountId)}>
+          <li key={account.accountId} id={accountRowId(account.accountId)}>
             <AccountCard
               {...props}
               account={account}
@@ -173,9 +172,22 @@ function useCloudOutage(loadState: AccountsLoadState): boolean {
   return read === 'failed' || (read === 'signed_out' && signedIn);
 }
 
+/** As long as the list may lack something, and somebody sees that. */
+const LOOK_EVERY_MS = 10_000;
+
 /** Says when the list may lack something, because one of those who know of mailboxes did not answer. */
 function ListWarning({ loadState, onRetry }: { loadState: AccountsLoadState; onRetry(): Promise<void> }) {
   const isCloudAway = useCloudOutage(loadState);
+  const mayHavePassed =
+    loadState.kind === 'ready' &&
+    (isCloudAway || loadState.engineRead === 'failed' || loadState.refreshError !== undefined);
+  const look = useEffectEvent(() => void onRetry());
+  useEffect(() => {
+    if (!mayHavePassed) return undefined;
+    look();
+    const timer = setInterval(() => look(), LOOK_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [mayHavePassed]);
   if (loadState.kind !== 'ready') return null;
   const { refreshError, engineRead, signIns } = loadState;
   if (signIns === 'lost') {

@@ -29,6 +29,9 @@ export interface PlatformAccountCapabilities {
   delete: boolean;
 }
 
+/** By which a mailbox is found among those that are listed. */
+export const accountRowId = (accountId: AccountId): string => `mailbox-${accountId}`;
+
 export interface AccountSummary {
   accountId: AccountId;
   /** The user's own label, if there is one. */

@@ -156,6 +156,19 @@ test('a list that could not be read is never called empty', async () => {
   assert.equal(screen.queryByText('No mailbox connected yet'), null);
 });
 
+test('as long as the list says that something did not answer, it looks again by itself', async () => {
+  let looks = 0;
+  const refreshAccounts = async () => {
+    looks++;
+  };
+  await open({ refreshAccounts });
+  assert.equal(looks, 0);
+  cleanup();
+  await open({ refreshAccounts, accountsLoadState: { kind: 'ready', platformRead: 'failed' } });
+  assert.ok(screen.getByText(/Tavren cloud unreachable/));
+  assert.equal(looks, 1);
+});
+
 test('the newest time that anybody knows tells when mail last arrived', () => {
   const now = 1e12;
   const ago = (minutes: number) => now - minutes * 60_000;

@@ -1,5 +1,6 @@
 /** The keys that lead to the window's places, with Cmd on macOS and Ctrl elsewhere. */
 import { useEffect, useEffectEvent } from 'react';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { rendererPlatform } from '../modifierKey.ts';
 import { commandBar } from './commandBarStore.ts';
 import type { CommandView } from './commands.ts';
@@ -29,6 +30,7 @@ export function useShellKeys(places: Readonly<Record<string, () => void>>): void
     event.preventDefault();
     if (event.repeat) return;
     commandBar.close();
+    typedAhead.goElsewhere();
     go();
   });
   useEffect(() => {

@@ -354,7 +354,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         />
       </ErrorBoundary>
       <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
-      <footer className="composer-foot">
+      <footer className="composer-foot" data-in-passing>
         {isOnlyWaivable && (
           <p className="composer-note composer-note--ask">
             {waivable.includes('no_to') && (
@@ -461,7 +461,7 @@ function RestOffer({ text, heir, onRestore, onDecline }: RestOfferProps) {
   const ref = useRef<HTMLParagraphElement>(null);
   useFocusHeir(ref, heir);
   return (
-    <p ref={ref} className="composer-note composer-note--ask" role="status">
+    <p ref={ref} className="composer-note composer-note--ask" role="status" data-in-passing>
       <span>{text}</span>
       <Button size="small" onClick={onRestore}>
         Restore it

@@ -37,7 +37,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
         }))
       : [{ kind: 'note', label: 'No saved templates' }];
   return (
-    <div className="composer-actions" data-in-passing>
+    <div className="composer-actions">
       <p className="composer-send-note" role="status">
         {props.note}
       </p>

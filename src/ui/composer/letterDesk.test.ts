@@ -332,10 +332,13 @@ test('a letter of an earlier run comes back, and two versions of one draft both 
   void desk.restoreRest();
   await pass(500);
   assert.notEqual(open().key, key);
-  assert.equal(subject(), 'Boats, before the crash');
-  assert.deepEqual(new Set(post.draftsIn('ann')), new Set(['Boats, before the crash', 'Boats, written on']));
-  void open().session.close();
+  // What was being written waits in its bar, and offers nothing that is open.
+  assert.deepEqual(stack(), ['[Boats, before the crash written]', 'Boats, written on written']);
+  const { letters } = desk.snapshot();
+  assert.equal(letters[1]!.session.snapshot().restorable, null);
+  for (const { session } of letters) void session.close();
   await pass(500);
+  assert.deepEqual(new Set(post.draftsIn('ann')), new Set(['Boats, before the crash', 'Boats, written on']));
   assert.equal(post.kept.size, 0);
 });
 

@@ -297,7 +297,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     return begin({ mode, draftId: draft.draftId, accountId: draft.accountId, kept: draft });
   };
 
-  /** In the place of the open letter, which goes to Drafts when there are words in it. */
+  /** What somebody has written until now stays in its bar, or goes to Drafts where there is none. */
   async function restore(draft: ComposerDraftSnapshot): Promise<void> {
     const present = current;
     const { session, sending } = present ?? {};
@@ -305,13 +305,16 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     if (session?.snapshot().isHeld) return sending?.closeLetter();
     // Two versions of one draft were written on: both stay.
     if (session?.snapshot().draft.draftId === draft.draftId && !session.isPristine()) session.startAnew();
-    if (session && !(await session.putAway())) return;
+    const isFolded = canFold && session?.isPristine() === false;
+    if (session && !isFolded && !(await session.putAway())) return;
+    const leaving = isFolded ? null : present;
     const letter = beginKept(draft);
-    if (holds()) fulfil(() => show(letter, present));
+    if (holds()) fulfil(() => show(letter, leaving));
     else {
-      if (present) remove(present, true);
+      if (leaving) remove(leaving, true);
       lay(letter);
     }
+    if (present && isFolded) offerRestIn(present);
     void letter.session.keep();
     void letter.session.save();
   }

@@ -66,6 +66,24 @@ test('whoever types on when the letter has gone by itself does not act on mail',
   assert.deepEqual([reachedLetter, reachedMail], ['', 'j']);
 });
 
+test('what is pasted ahead of a letter arrives between the words around it, and no other key for text leads elsewhere', async () => {
+  const press = (key: string) =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }));
+  ahead.await();
+  type('at ');
+  press('b');
+  press('v');
+  const clipboardData = { getData: () => 'Pier\t4\r\n' };
+  document.body.dispatchEvent(
+    Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }),
+  );
+  type('ok');
+  ahead.arrive();
+  ahead.deliver();
+  await Promise.resolve();
+  assert.deepEqual([reachedLetter, reachedMail], ['at Pier 4¶ok', '']);
+});
+
 test('what is typed ahead in several fields arrives in each of them, though the last one comes late', async () => {
   document.body.innerHTML = '<div class="letter-sheet"><input id="to"><input id="subject"></div>';
   const letter = document.querySelector('.letter-sheet')!;

@@ -56,25 +56,33 @@ export function createTypedAhead() {
     clearTimeout(timer);
     if (next === 'off') {
       window.removeEventListener('keydown', take, true);
+      window.removeEventListener('paste', takePasted, true);
       window.removeEventListener('pointerdown', goElsewhere, true);
     } else {
       // Before all that act on keys. Added twice it stays one.
       window.addEventListener('keydown', take, true);
+      window.addEventListener('paste', takePasted, true);
       window.addEventListener('pointerdown', goElsewhere, true);
       // Whoever still types when nobody waits any more does not mean the mail either.
       timer = next === 'awaited' ? setTimeout(turn, forMs, 'refused', PAUSE_MS) : setTimeout(turn, forMs, 'off', 0);
     }
   }
 
-  /** The next keys are for what was clicked. */
+  /** The next keys are for what was clicked, or for the place that was opened by its key. */
   const goElsewhere = () => end('off');
 
   function take(event: KeyboardEvent): void {
     const { key, target } = event;
     const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
-    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview && !makesSign(event)) return;
+    const isForText = state === 'awaited' && editsText(event);
+    if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview && !isForText && !makesSign(event)) return;
     // They went on somewhere else.
     if (!isPouring && target instanceof Element && target.closest(FIELD)) return end('off');
+    if (isForText) {
+      // The browser tells what was pasted.
+      if (key.toLowerCase() !== 'v') event.preventDefault();
+      return event.stopImmediatePropagation();
+    }
     if (isReview && state === 'awaited') review = event;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -85,6 +93,14 @@ export function createTypedAhead() {
     else if (key === 'Enter') typed.words += '\n';
     else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
     else if (key.length === 1) typed.words += key;
+  }
+
+  function takePasted(event: ClipboardEvent): void {
+    if (state !== 'awaited' || (event.target instanceof Element && event.target.closest(FIELD))) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    // A tab would lead to the next field.
+    typed.words += (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n').replaceAll('\t', ' ');
   }
 
   return {
@@ -102,6 +118,7 @@ export function createTypedAhead() {
     },
     /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
     interrupt: (): void => end('refused', PAUSE_MS),
+    goElsewhere,
     /** What the keys were meant for has been there: the next ones are for what is here. */
     goOn(): void {
       if (state === 'refused') end('off');
@@ -145,6 +162,10 @@ export function createTypedAhead() {
 
 /** Many keyboards have "@" and "ą" only together with Option or AltGr, which shortcuts have with plain letters and digits. */
 const makesSign = ({ key, altKey, metaKey }: KeyboardEvent) => altKey && !metaKey && /^[^a-z0-9]$/iu.test(key);
+
+/** To whoever types already they mean the letter, and lead nowhere else. */
+const editsText = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && !altKey && !shiftKey && /^[abciuvxyz]$/i.test(key);
 
 function write(words: string): void {
   for (const [index, line] of words.split('\n').entries()) {

@@ -22,7 +22,7 @@ const LABELS: Record<BannerState, string> = {
   rejected: 'Signed out of Tavren',
 };
 
-function hintFor(state: BannerState, lastTriedAtMs: number | null): string {
+function hintFor(state: BannerState, lastTriedAtMs: number | null, hasPlatformAccounts = false): string {
   switch (state) {
     case 'offline':
       return `Mail on ${deviceNoun()} can still be read and written.`;
@@ -31,7 +31,9 @@ function hintFor(state: BannerState, lastTriedAtMs: number | null): string {
     case 'unreachable':
       return lastTriedAtMs === null ? '' : `(last try ${formatLastTry(lastTriedAtMs)})`;
     case 'rejected':
-      return `Mail on ${deviceNoun()} is not affected.`;
+      return hasPlatformAccounts
+        ? 'New mail for mailboxes that are linked there waits until you sign in.'
+        : `Mail on ${deviceNoun()} is not affected.`;
   }
 }
 
@@ -77,7 +79,7 @@ export function ConnectionStatusBanner(props: ConnectionStatusBannerProps) {
       aria-live="polite"
       data-state={state}
       title={LABELS[state]}
-      text={(state === 'rejected' && failure) || hintFor(state, lastTriedAtMs)}
+      text={(state === 'rejected' && failure) || hintFor(state, lastTriedAtMs, hasPlatformAccounts)}
     >
       {state === 'rejected' && (
         <button type="button" className="text-button" onClick={() => void signIn()}>

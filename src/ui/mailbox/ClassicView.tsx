@@ -35,6 +35,7 @@ import { createMailbox, mailboxOfPage, type Mailbox } from './mailbox.ts';
 import { MailboxNav } from './MailboxNav.tsx';
 import { goToReading } from './readingFocus.ts';
 import { useNavigationPane } from './panes/navigationPane.ts';
+import { useSteadyClicks } from './panes/steadyClicks.ts';
 import { NAV_COLUMN, PaneResizer, useResizableColumns } from './panes/PaneResizer.tsx';
 import { useListPrefs } from './threadList/listPrefs.ts';
 import { shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
@@ -132,6 +133,7 @@ export function ClassicView(props: ClassicViewProps) {
   const gridRef = useRef<HTMLDivElement>(null);
   const nav = useNavigationPane(gridRef);
   const navId = useId();
+  useSteadyClicks(gridRef);
   const searchRef = useRef<HTMLInputElement>(null);
   const listColumn = useResizableColumns(gridRef);
   const navColumn = useResizableColumns(gridRef, NAV_COLUMN);

@@ -9,6 +9,7 @@ import { later } from '../later.tsx';
 import { ClassicView } from '../mailbox/ClassicView.tsx';
 import type { FirstRun } from '../onboarding/firstRun.ts';
 import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
+import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { StackOverMail, type LettersOverMail } from './letters.tsx';
 import { loadedHeaders, unreadMail } from './loadedHeaders.ts';
 import type { Navigation } from './navigation.ts';
@@ -76,10 +77,13 @@ function ConnectionNotice() {
 
 function MailboxNotice({ onOpenAccounts }: { onOpenAccounts(): void }) {
   const { accounts, accountStatuses, accountsLoadState } = useAccounts();
+  const { signedIn, hasBeenSignedIn, sessionLapse } = useTavrenSession();
+  // The notice about the connection says why mail of the others waits.
+  const isWithoutCloud = sessionLapse !== null || (hasBeenSignedIn && !signedIn);
   return (
     <ErrorBoundary label="The notice about your mailboxes">
       <AccountHealthBanner
-        accounts={accounts}
+        accounts={isWithoutCloud ? accounts.filter(({ source }) => source !== 'platform') : accounts}
         statuses={accountStatuses}
         isAnyUnreadable={accountsLoadState.kind === 'ready' && accountsLoadState.signIns !== undefined}
         onOpenAccounts={onOpenAccounts}

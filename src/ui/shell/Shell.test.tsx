@@ -10,7 +10,9 @@ import {
   storeKeyUnavailableMessage,
   storeTooNewMessage,
 } from '../../engine/notices.ts';
+import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { requestCompose } from '../composer/composeBus.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
 import { navBus } from '../commandBar/navBus.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { installTestBridge } from '../testBridge.ts';
@@ -159,6 +161,20 @@ test('a view that comes or goes over the mail does not draw it anew', async () =
   assert.deepEqual([shown, mailDrawn.mock.calls.length], [['calendar', 'attachments', undefined], 0]);
 });
 
+test('whoever opens the calendar by its key begins an event there, also right after words that came to nothing', async () => {
+  await openShell(['ada']);
+  const press = (key: string, ctrlKey = false) =>
+    act(() => void fireEvent.keyDown(document.activeElement!, { key, ctrlKey }));
+  press('2', true);
+  await screen.findByLabelText('Message list');
+  typedAhead.interrupt();
+  press('x');
+  press('4', true);
+  press('n');
+  assert.notEqual(wantedEvent.snapshot(), null);
+  typedAhead.goElsewhere();
+});
+
 test('from the middle of a letter the keyboard finds to the list, and back', async () => {
   await openShell(['ada']);
   act(() => void fireEvent.keyDown(document.body, { key: '2', ctrlKey: true }));
@@ -166,10 +182,12 @@ test('from the middle of a letter the keyboard finds to the list, and back', asy
   act(() => void requestCompose({ kind: 'new' }));
   const text = await screen.findByLabelText('Message body');
   act(() => text.focus());
-  act(() => void fireEvent.keyDown(text, { key: '2', ctrlKey: true }));
-  assert.equal(focused(), 'Inbox');
-  act(() => void fireEvent.keyDown(document.activeElement!, { key: 'w' }));
-  assert.equal(focused(), 'Message body');
+  for (const key of ['w', 'Escape']) {
+    act(() => void fireEvent.keyDown(text, { key: '2', ctrlKey: true }));
+    assert.equal(focused(), 'Inbox');
+    act(() => void fireEvent.keyDown(document.activeElement!, { key }));
+    assert.equal(focused(), 'Message body');
+  }
   // A look at another place is no reason to leave the letter.
   for (const key of ['5', '2']) act(() => void fireEvent.keyDown(document.activeElement!, { key, ctrlKey: true }));
   assert.equal(focused(), 'Message body');

@@ -4,12 +4,14 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { useComposeRequests, type ComposeListener } from '../composer/composeBus.ts';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
+import { goToOpenText } from '../composer/letterBars.ts';
 import type { LetterDesk } from '../composer/letterDesk.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { leaveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
 import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
+import { isWithinMail } from '../mailbox/triage/mailActions.ts';
 
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
@@ -99,7 +101,18 @@ export function DeskOverMail({ setDesk }: Pick<LettersOverMail, 'setDesk'>) {
   );
 }
 
+/** Escape that means nothing in the mail leads back into the letter over it, where it closes that. */
+export function followEscape(): () => void {
+  const lead = ({ key, defaultPrevented, target }: KeyboardEvent) => {
+    if (key === 'Escape' && !defaultPrevented && isWithinMail(target)) goToOpenText();
+  };
+  // After all that act on keys.
+  window.addEventListener('keydown', lead);
+  return () => window.removeEventListener('keydown', lead);
+}
+
 export function StackOverMail({ desk }: { desk: LetterDesk }) {
+  useEffect(followEscape, []);
   const { accounts, accountStatuses } = useAccounts();
   return (
     <LetterStack

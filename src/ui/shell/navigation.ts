@@ -9,6 +9,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import type { DisplayEvent } from '../calendar/types.ts';
 import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { navBus, type NavBusEvent } from '../commandBar/navBus.ts';
+import { goToOpenText } from '../composer/letterBars.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { asStep, moveFocus } from '../focus.ts';
 import { openFound } from '../mailbox/ClassicView.tsx';
@@ -120,7 +121,10 @@ function focusPage(): void {
   }
 }
 
-/** A control that is gone takes the focus along: the keyboard would start again at the window's edge. */
+/**
+ * A control that is gone takes the focus along: the keyboard would start again at the window's edge. Also below a dialog, which
+ * gives it back there: to a letter that is open, before any mail.
+ */
 export function catchFocus(): void {
-  if (document.activeElement === document.body) focusPage();
+  if (document.activeElement === document.body && !goToOpenText()) focusPage();
 }

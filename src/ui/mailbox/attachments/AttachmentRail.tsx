@@ -73,6 +73,7 @@ export function AttachmentRail(props: AttachmentRailProps) {
     if (!isOpen) return undefined;
     const close = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
+      event.preventDefault();
       const isInside = ref.current?.contains(document.activeElement);
       hide();
       // Whoever types elsewhere goes on typing.

@@ -4,10 +4,13 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { useRef } from 'react';
 import { afterEach, test, vi } from 'vitest';
 import { LIST_DEFAULT_PX, PaneResizer, STEP_PX, useResizableColumns } from './PaneResizer.tsx';
+import { useSteadyClicks } from './steadyClicks.ts';
 
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
   localStorage.clear();
 });
 
@@ -55,4 +58,43 @@ test('the pointer moves the line without drawing a single row', () => {
   assert.equal(separator().ariaValueNow, String(LIST_DEFAULT_PX + 50));
   fireEvent.pointerMove(separator(), { clientX: 500 });
   assert.equal(width(), `${LIST_DEFAULT_PX + 50}px`);
+});
+
+test('a click that was on its way while a notice moved the mail does nothing', () => {
+  let report = () => {};
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(tell: () => void) {
+        report = tell;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  const clicks: number[] = [];
+  function Mail() {
+    const ref = useRef<HTMLDivElement>(null);
+    useSteadyClicks(ref);
+    return (
+      <div ref={ref}>
+        <button type="button" onClick={() => clicks.push(clicks.length)}>
+          Archive
+        </button>
+      </div>
+    );
+  }
+  const { container } = render(<Mail />);
+  const button = screen.getByRole('button');
+  const click = () => {
+    fireEvent.pointerDown(button);
+    fireEvent.click(button, { detail: 1 });
+  };
+  click();
+  vi.spyOn(container.firstElementChild!, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 56));
+  report();
+  click();
+  assert.equal(clicks.length, 1);
+  fireEvent.click(button, { detail: 0 });
+  assert.equal(clicks.length, 2, 'a key presses it all the same');
 });

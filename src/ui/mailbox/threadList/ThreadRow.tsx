@@ -96,6 +96,7 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         <RowButton
           label={isConversation ? `Select conversation ${subject}` : `Select ${subject}`}
           isPressed={isSelected}
+          leavesRangeToRow
           onPress={() => list.toggleId(threadId)}
         >
           <TavrenIcon name="select" isFilled={isSelected} />
@@ -233,11 +234,13 @@ interface RowButtonProps {
   isPressed?: boolean;
   /** For what the keyboard has no key for: in the row under the cursor, Tab leads there. */
   isReachable?: boolean;
+  /** With Shift it means what a click on the row does then: all from the last one to this. */
+  leavesRangeToRow?: boolean;
   onPress(): void;
   children: React.ReactNode;
 }
 
-function RowButton({ label, isPressed, isReachable = false, onPress, children }: RowButtonProps) {
+function RowButton({ label, isPressed, isReachable = false, leavesRangeToRow, onPress, children }: RowButtonProps) {
   return (
     <button
       type="button"
@@ -245,6 +248,7 @@ function RowButton({ label, isPressed, isReachable = false, onPress, children }:
       aria-label={label}
       aria-pressed={isPressed}
       onClick={(event) => {
+        if (leavesRangeToRow && event.shiftKey) return;
         event.stopPropagation();
         onPress();
       }}

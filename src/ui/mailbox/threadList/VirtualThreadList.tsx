@@ -3,6 +3,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import {
   useCallback,
   useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useMemo,
@@ -26,7 +27,7 @@ import { idsToActOn, listKeyAction } from './listKeys.ts';
 import type { IsMarked } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
-import { bringIntoView, useSteadyRows } from './steadyRows.ts';
+import { bringIntoView, isRowInView, useSteadyRows } from './steadyRows.ts';
 import { ThreadRow, type AccountChip } from './ThreadRow.tsx';
 import { moveFocus } from '../../focus.ts';
 
@@ -119,6 +120,19 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     bringIntoView(virtualizer, place, estimateRowHeight);
     list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
   }, [list, rows, listKey, isFromEnd, virtualizer, estimateRowHeight]);
+  // After an action the cursor goes on by itself, and stays in sight of whoever works by keys.
+  const goOnInView = useEffectEvent(() => {
+    if (markedAt >= 0 && list.snapshot().isByKeyboard) bringIntoView(virtualizer, markedAt, estimateRowHeight);
+  });
+  useLayoutEffect(() => goOnInView(), [cursorId]);
+  const heightPx = virtualizer.scrollRect?.height;
+  const heightBefore = useRef(heightPx);
+  // A lower window, or a notice, takes nothing out of sight that the next key means.
+  const stayInView = useEffectEvent(() => {
+    if (isRowInView(virtualizer, markedAt, estimateRowHeight, heightBefore.current)) goOnInView();
+    heightBefore.current = heightPx;
+  });
+  useLayoutEffect(() => stayInView(), [heightPx]);
   const latest = useRef(props);
   useEffect(() => {
     latest.current = props;
@@ -153,7 +167,9 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     if (event.key === 'Enter' && target.closest('button')) return;
     const { onOpen, onEnter = onOpen, gmailShortcuts: hasExtendedKeys = false } = props;
     const answer = props.onAnswer;
-    const place = { rows, cursorAt: cursorPlace(), isMarked: markedAt >= 0, openId: activeId, list };
+    const cursorAt = cursorPlace();
+    const isInView = () => isRowInView(virtualizer, cursorAt, estimateRowHeight);
+    const place = { rows, cursorAt, isMarked: markedAt >= 0, isInView, openId: activeId, list };
     const context = { ...place, hasExtendedKeys, moveTo, goTo: ends?.goTo, onEnter, act, answer };
     const run = listKeyAction(event, context);
     if (!run) return;

@@ -13,6 +13,8 @@ export interface ListKeysContext {
   cursorAt: number;
   /** Whether it can be seen which row that is. */
   isMarked: boolean;
+  /** False where it was scrolled away. */
+  isInView(): boolean;
   openId: string | null;
   list: ThreadListStore;
   hasExtendedKeys: boolean;
@@ -67,7 +69,10 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
   const action = actionOfKey(event, context.hasExtendedKeys);
   const response = responseOfKey(event);
   const isForSelection = action !== undefined && selected.size > 0;
-  if (!isMarked && !isForSelection) {
+  const isForRow = (response ?? action) !== undefined || key === 'x' || key === 'Enter';
+  // What is open can be seen beside the list.
+  const isOutOfSight = () => isForRow && cursorId !== null && cursorId !== openId && !context.isInView();
+  if (!isForSelection && (!isMarked || isOutOfSight())) {
     const isGone = cursorId !== null;
     const isBeforeWords = (response ?? action) !== undefined && leadsToWords(event);
     // What is still read is what anybody means, and it has these keys too.

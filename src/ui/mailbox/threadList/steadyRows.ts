@@ -32,6 +32,17 @@ export function bringIntoView({ scrollElement, scrollOffset, scrollRect }: Scrol
   if (next !== scrollOffset) scrollElement?.scrollTo?.({ top: next });
 }
 
+/** At least half of it. The browser is asked: it has scrolled for the last key, though it has told nobody yet. */
+export function isRowInView(
+  { scrollElement, scrollRect }: Scroller,
+  index: number,
+  rowHeight: number,
+  heightPx = scrollRect?.height,
+): boolean {
+  const middle = (index + 0.5) * rowHeight - (scrollElement?.scrollTop ?? 0);
+  return middle >= 0 && middle <= (heightPx || Infinity);
+}
+
 /** Another `listKey` is another list, which begins at its top. */
 export function useSteadyRows(
   virtualizer: Scroller,

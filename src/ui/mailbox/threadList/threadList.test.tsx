@@ -270,6 +270,48 @@ test('a key acts on what can be seen to be meant', () => {
   assert.deepEqual(calls, ['open a'], 'the first key moves the cursor away from the open one');
 });
 
+test('a row that was scrolled away comes back into view before a key acts on it, unless it is open', () => {
+  const rows = Array.from({ length: 100 }, (_, index) => row(`r${index}`));
+  const { press, calls, listbox, rerender } = show(rows);
+  Object.assign(listbox, { scrollTo: ({ top = 0 }: ScrollToOptions) => void (listbox.scrollTop = top) });
+  const scrollAway = () => fireEvent.scroll(listbox, { target: { scrollTop: 3000 } });
+  press('j');
+  for (const key of ['#', 'Enter', 'x']) {
+    scrollAway();
+    press(key);
+    assert.deepEqual([calls, listbox.scrollTop < 600], [[], true], key);
+  }
+  press('s');
+  assert.deepEqual(calls, ['star r0']);
+  rerender(rows, { activeId: 'r0' });
+  scrollAway();
+  press('s');
+  assert.equal(calls.length, 2);
+});
+
+test('a list that becomes lower keeps the row in view that the next key means', () => {
+  let heightPx = 600;
+  const hear: (() => void)[] = [];
+  class Observer {
+    constructor(report: ResizeObserverCallback) {
+      hear.push(() => report([], this));
+    }
+    observe() {}
+    unobserve() {}
+    disconnect() {}
+  }
+  vi.stubGlobal('ResizeObserver', Observer);
+  vi.spyOn(Element.prototype, 'clientHeight', 'get').mockImplementation(() => heightPx);
+  const { press, calls, listbox } = show(Array.from({ length: 100 }, (_, index) => row(`r${index}`)));
+  Object.assign(listbox, { scrollTo: ({ top = 0 }: ScrollToOptions) => void (listbox.scrollTop = top) });
+  press(...Array.from({ length: 10 }, () => 'j'));
+  heightPx = 300;
+  act(() => hear.forEach((report) => report()));
+  press('s');
+  assert.deepEqual(calls, ['star r9']);
+  vi.unstubAllGlobals();
+});
+
 test('what is selected is changed together, in the order of the list', () => {
   const rows = [row('a', { messageCount: 3 }), row('b'), row('c'), row('d')];
   const { press, calls, selected, listbox, rerender } = show(rows);
@@ -293,6 +335,10 @@ test('what is selected is changed together, in the order of the list', () => {
   assert.equal(selected(), 'abcd');
   rerender(rows, { listKey: 'another folder' });
   assert.equal(selected(), '');
+  // With Shift, the circle of a row reaches as far as the row itself.
+  fireEvent.click(screen.getByRole('button', { name: 'Select About b' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Select About d' }), { shiftKey: true });
+  assert.equal(selected(), 'bcd');
 });
 
 test('what was taken out of the selection again begins no range', () => {

@@ -75,8 +75,9 @@ test('a storm of reports during a reading leads to one more, and none after the 
 
 test('the open section follows the address book with what is looked for, and a closed one asks nothing', async () => {
   const asked: string[] = [];
+  let isRunning = true;
   const { push } = installTestBridge({
-    [IPC.contacts]: ({ prefix }: { prefix: string }) => (asked.push(prefix), { ok: true, contacts: [] }),
+    [IPC.contacts]: ({ prefix }: { prefix: string }) => (asked.push(prefix), { ok: isRunning, contacts: [] }),
   });
   const report = (event: string, times = 1) => {
     for (let count = 0; count < times; count++) push(IPC.engineEvent, { event, account_id: 'acc:new' });
@@ -92,6 +93,14 @@ test('the open section follows the address book with what is looked for, and a c
   report('contacts_changed', 20);
   await pass(6 * WINDOW_MS);
   assert.deepEqual(asked.splice(0), ['Alex', 'Alex']);
+  isRunning = false;
+  report('contacts_changed');
+  await pass(WINDOW_MS);
+  screen.getByText(/Couldn’t load your contacts/);
+  isRunning = true;
+  report('sync_status');
+  await pass(WINDOW_MS);
+  assert.deepEqual([asked.splice(0), screen.queryByText(/Couldn’t load your contacts/)], [['Alex', 'Alex'], null]);
   report('contacts_changed');
   unmount();
   await pass(WINDOW_MS);

@@ -192,7 +192,8 @@ export function createContactsDesk(port: ContactsPort, onEngineEvent: SubscribeT
       isOpen = true;
       const changes = createContactsRefreshCoalescer({ run: refresh });
       const stopListening = onEngineEvent?.(({ event }) => {
-        if (event === 'contacts_changed') changes.notify();
+        // An engine that was down and speaks again can be asked again.
+        if (event === 'contacts_changed' || snapshot().isUnreadable) changes.notify();
       });
       void load();
       loadSoon();
