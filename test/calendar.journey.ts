@@ -111,6 +111,7 @@ for (const name of ['radicale', 'xandikos'] as const) {
     other = await openOtherCalendarClient(join(folder, 'other'), servers, server);
     await connect(server.url);
 
+    await application.evaluate(`void (document.querySelector('#root').onscroll = () => (document.title = 'jumped'))`);
     // In a hurry: nothing of the calendar is read yet.
     await application.press('Ctrl+4', 'n');
     await application.untilFocusOn('Event title');
@@ -122,6 +123,11 @@ for (const name of ['radicale', 'xandikos'] as const) {
     assert.match(asked, /Crane; inspection, Größe[^]*10:00/);
     await application.until(`!!document.querySelector('[aria-label^="Event detail: Crane"]')`);
     await application.until(`document.activeElement.matches('.agenda-event[aria-label^="Crane"]')`);
+    assert.notEqual(
+      await application.evaluate(`document.title`),
+      'jumped',
+      'the page stays where it is as a view opens',
+    );
     assert.deepEqual(await elsewhere(), [`${DAY} 10:00 - ${DAY} 11:00 Crane; inspection, Größe`]);
 
     await application.goTo('Edit');
