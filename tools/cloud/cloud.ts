@@ -102,9 +102,10 @@ export function createStandInCloud(origin: string, providers: SignInProviders, f
     sorting: createSorting(mailboxes, mail),
     sending: createSending(frame, mailboxes),
     chat: createChat(),
-    capabilities: createCapabilities(frame),
     surfaces: createSurfaces(signIn),
     pushRelay: createPushRelay(frame, providers),
+    // Behind the relay, whose addresses look like theirs.
+    capabilities: createCapabilities(frame),
     calendars: createCalendars(),
     recipients: createRecipients(),
   };
