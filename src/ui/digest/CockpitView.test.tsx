@@ -268,6 +268,14 @@ test('the dial closes an action at once, and shows the stored stop again when it
   assert.equal(confirmButton().disabled, true);
 });
 
+test('an action stays open while the choices that led there are stored one by one', async () => {
+  const { change } = await openAction({ [IPC.settingsSet]: () => new Promise(() => {}) });
+  fireEvent.click(screen.getByRole('radio', { name: 'Propose' }));
+  fireEvent.click(screen.getByRole('radio', { name: 'Auto' }));
+  change({ initialAutonomy: 'propose' });
+  assert.equal(confirmButton().disabled, false);
+});
+
 test('what is not connected is offered to be, and nothing else', async () => {
   const item = letter('act', { section: 'connected_actions', actionSpec: newSpec() });
   open({ connector: connectorThat({ items: [item] }).connector, accountId: 'acc:a', grantedEntitlements: ['tavren'] });

@@ -10,23 +10,27 @@ export const storedAutonomy = ({ settings, isStored }: Pick<SettingsView, 'setti
 export function useAutonomy(stored: DialStop) {
   const [stop, setStop] = useState(stored);
   const [known, setKnown] = useState(stored);
+  const [isStoring, setStoring] = useState(false);
   const [failure, setFailure] = useState<string>();
   const choices = useRef(0);
-  // It was changed elsewhere, as in the settings.
+  // It was changed elsewhere, as in the settings. While own choices are on their way it is only an earlier one of them.
   if (known !== stored) {
     setKnown(stored);
-    setStop(stored);
+    if (!isStoring) setStop(stored);
   }
 
   async function choose(wanted: DialStop): Promise<void> {
     const own = ++choices.current;
     setStop(wanted);
+    setStoring(true);
     setFailure(undefined);
     const isStored = (await settingsStore.set({ autonomyDefault: wanted })) !== undefined;
-    if (isStored || own !== choices.current) return;
+    if (own !== choices.current) return;
     const now = settingsStore.snapshot();
-    settingsStore.forgetWriteFailure();
+    setStoring(false);
     setStop(storedAutonomy(now));
+    if (isStored) return;
+    settingsStore.forgetWriteFailure();
     setFailure(now.writeFailure);
   }
   return { stop, failure, choose: (wanted: DialStop) => void choose(wanted) };
