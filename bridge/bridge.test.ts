@@ -44,7 +44,7 @@ test('the page gets the 21 root keys and can change nothing at any level', () =>
 
 test('no two channels share a name', () => {
   // These are parts of others.
-  const { MAILTO_CHANNELS, UNANSWERED: _unanswered, CALENDAR_WRITE_CHANNELS: _writing, ...maps } = channels;
+  const { MAILTO_CHANNELS, CALENDAR_WRITE_CHANNELS: _writing, ...maps } = channels;
   const names = [
     MAILTO_CHANNELS.openCompose,
     ...Object.values(maps).flatMap((map): string[] => (typeof map === 'string' ? [map] : Object.values(map))),

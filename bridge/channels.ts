@@ -174,6 +174,13 @@ import type {
   PlatformTriageRequest,
   PlatformTriageResult,
 } from './cloud.ts';
+import type {
+  DomainSendComposeRequest,
+  DomainSendComposeResult,
+  DomainSendKeyAnswer,
+  DomainSendRemovalAnswer,
+  DomainSendStatus,
+} from './domainSend.ts';
 import type { FetchRemoteImageResult, UnsubscribeOneClickResult } from './remote.ts';
 import type { ConfirmIntentRequest, ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from './sending.ts';
 import type {
@@ -185,20 +192,6 @@ import type {
   SettingsSetResult,
   SettingsState,
 } from './settings.ts';
-
-/**
- * No handler answers these yet: a page that asks is refused with "No handler registered". Whoever brings a handler moves
- * its channel into the group below that spreads it. The types take no handler for what stands here, and the test of the
- * start-up misses one for everything else.
- */
-export const UNANSWERED = {
-  app: {
-    domainSendStatus: 'tavren:settings:domain-send:status',
-    domainSendSetKey: 'tavren:settings:domain-send:set-key',
-    domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
-    domainSendCompose: 'tavren:settings:domain-send:compose',
-  },
-} as const;
 
 export const AUTH_IPC = {
   tavrenAuthState: 'tavren:authState',
@@ -271,7 +264,10 @@ export const CALENDAR_IPC = {
 } as const;
 
 export const IPC = {
-  ...UNANSWERED.app,
+  domainSendStatus: 'tavren:settings:domain-send:status',
+  domainSendSetKey: 'tavren:settings:domain-send:set-key',
+  domainSendRemoveKey: 'tavren:settings:domain-send:remove-key',
+  domainSendCompose: 'tavren:settings:domain-send:compose',
 
   agentAccessStatus: 'tavren:settings:agent-access:status',
   agentAccessEncryptionAvailable: 'tavren:settings:agent-access:encryption-available',
@@ -605,10 +601,10 @@ interface SettingsCalls {
   [IPC.semanticSearchDisable]: Call<[], SemanticSearchState>;
   [IPC.crashReportingGetState]: Call<[], CrashReportingState>;
   [IPC.crashReportingSetOptIn]: Call<[optIn: boolean], CrashReportingState>;
-  [UNANSWERED.app.domainSendStatus]: Call<[], unknown>;
-  [UNANSWERED.app.domainSendSetKey]: Call<[key: string], unknown>;
-  [UNANSWERED.app.domainSendRemoveKey]: Call<[], unknown>;
-  [UNANSWERED.app.domainSendCompose]: Call<[request: unknown], unknown>;
+  [IPC.domainSendStatus]: Call<[], DomainSendStatus>;
+  [IPC.domainSendSetKey]: Call<[key: string], DomainSendKeyAnswer>;
+  [IPC.domainSendRemoveKey]: Call<[], DomainSendRemovalAnswer>;
+  [IPC.domainSendCompose]: Call<[request: DomainSendComposeRequest], DomainSendComposeResult>;
   [IPC.agentAccessStatus]: Call<[], AgentAccessLiveStatus>;
   [IPC.agentAccessEncryptionAvailable]: Call<[], boolean>;
   [IPC.agentAccessEnable]: Call<[port?: number], AgentTokenResult>;
@@ -693,10 +689,7 @@ export interface SnapshotContract {
   [IPC.canDragAttachments]: boolean;
 }
 
-type ValueOf<Group> = Group extends unknown ? Group[keyof Group] : never;
-
 export type RequestChannel = keyof ChannelContract;
-export type UnansweredChannel = ValueOf<ValueOf<typeof UNANSWERED>>;
 export type ArgumentsOf<Channel extends RequestChannel> = ChannelContract[Channel]['arguments'];
 export type AnswerOf<Channel extends RequestChannel> = ChannelContract[Channel]['answer'];
 
@@ -705,7 +698,7 @@ export type AnswerOf<Channel extends RequestChannel> = ChannelContract[Channel][
  * shape does not compile. Assign `desktop.channels` to it.
  */
 export interface ContractChannels<Event> {
-  handle<Channel extends Exclude<RequestChannel, UnansweredChannel>>(
+  handle<Channel extends RequestChannel>(
     channel: Channel,
     handler: (event: Event, ...input: unknown[]) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
   ): void;

@@ -48,7 +48,8 @@ export interface SavedDraftRequest {
 }
 
 export type SavedDraftResult =
-  | { ok: true; draft: ComposerDraftSnapshot }
+  /** `wasSent`: what lies there is the copy of a letter that has left. It opens as a new one, and the copy stays. */
+  | { ok: true; draft: ComposerDraftSnapshot; wasSent?: true }
   | { ok: false; reason: 'unreadable' | 'account_unknown'; error: string };
 
 export type KeepDraftResult = { ok: true } | { ok: false; reason: 'invalid_draft' | 'ended' | 'not_written' };

@@ -17,7 +17,8 @@ export const OUTBOX_STATUSES = [
 ] as const;
 export type OutboxStatus = (typeof OUTBOX_STATUSES)[number];
 
-export type OutboxRail = 'platform' | 'native';
+/** `resend`: from a domain of the user's own. Such a letter is here only while nobody knows whether it has left. */
+export type OutboxRail = 'platform' | 'native' | 'resend';
 
 export interface OutboxAttachment {
   filename: string;

@@ -31,7 +31,9 @@ export type SendRefusal =
   | 'provider_refused'
   /** It leaves at a later time, unless that is cancelled first. */
   | 'scheduled'
-  | 'send_in_progress';
+  | 'send_in_progress'
+  /** It may have left from a domain of the user's own. */
+  | 'unanswered';
 
 export type SendDraftResult =
   | { ok: true; queuedTaskId: string }

@@ -125,7 +125,7 @@ export function createFakeDesktop({
       removeHandler: (channel) => void handlers.delete(channel),
       provideSnapshot: (channel) => void snapshots.push(channel),
       refreshSnapshot: () => {},
-      askAhead: (questions) => void questions(async () => {}).catch(() => {}),
+      askAhead: (questions) => void questions(() => new Promise(() => {})).catch(() => {}),
     },
     session: {
       setPermissionPolicy(decide) {

@@ -117,19 +117,16 @@ const PUSHES: Record<keyof channels.PushContract, true> = {
   [AUTH_IPC.tavrenSessionLapseEvent]: true,
 };
 
-test('every channel has its handler after the start, but for those that are marked as unanswered', async () => {
+test('every channel has its handler after the start', async () => {
   const fake = createFakeDesktop({ userData: newFolder() });
   await bootstrap(fake.desktop, launch());
-  const { UNANSWERED: marked, ...groups } = channels;
-  const all = Object.values(groups).flatMap((group): string[] =>
+  const all = Object.values(channels).flatMap((group): string[] =>
     typeof group === 'string' ? [group] : Object.values(group),
   );
   const served = new Set([...fake.servedChannels(), ...Object.keys(PUSHES)]);
   assert.deepEqual(
-    [...new Set(all)].filter((channel) => !served.has(channel)).sort(),
-    Object.values(marked)
-      .flatMap((group): string[] => Object.values(group))
-      .sort(),
+    all.filter((channel) => !served.has(channel)),
+    [],
   );
   await fake.desktop.quit();
 });

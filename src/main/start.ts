@@ -40,6 +40,7 @@ import { createCrashReporting } from './crashReporting/crashReporting.ts';
 import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
+import { createDomainSending } from './domainSend/domainSending.ts';
 import { createAttachmentDrag } from './drag/attachmentDrag.ts';
 import { createDrafts } from './drafts/drafts.ts';
 import { createFarewell } from './drafts/farewell.ts';
@@ -149,6 +150,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'channels of mailboxes in the cloud', run: app.registerCloudMailIpc },
     { name: 'letters, and the sweep of what they left behind', run: app.registerDraftsIpc },
     { name: 'export, sending and erase channels', run: app.registerSendingIpc },
+    { name: 'letters from own domains', run: () => app.domainSending.start() },
     { name: 'channels of the search by meaning', run: app.registerSemanticSearchIpc },
     { name: 'assistant and calendar channels', run: app.registerCalendarIpc },
     { name: 'sign-in', run: app.registerSignInIpc },
@@ -554,6 +556,16 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     readJournal: reader.listUnfiledSends,
     completeRequest: outbox.completeRequest,
   });
+  const domainSending = createDomainSending({
+    desktop,
+    env: process.env,
+    version,
+    letters,
+    outbox,
+    gate: sending.gate,
+    ledger,
+    untilSettled: sending.untilSettled,
+  });
   const cloudCalendars = new PlatformCalendarSource(cloud.api);
   const logAgentAccess = (line: string) => console.info(`[tavren-mail][agent-access] ${line}`);
   const agentTokens = new AgentTokenStore(desktop.paths.userData, desktop.keychain);
@@ -565,6 +577,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     reader,
     letters,
     sending: sending.forAgents,
+    domainSend: domainSending.seam,
     settings: userSettings,
     broadcastSettingsChanged: createSettingsBroadcast(() => desktop.windows()),
     storedAutonomy: () =>
@@ -680,6 +693,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     cloud,
     cloudAccounts,
     crashReporting,
+    domainSending,
     drafts,
     engine,
     enginePushes,
@@ -795,6 +809,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       registerMailtoChannels(channels, createDefaultMailClient(settings, desktop.protocolClients));
       registerDiagnosticsChannels(channels, uiState);
       registerCrashReportingChannels(channels, crashReporting);
+      domainSending.registerChannels(channels);
     },
 
     registerEngineIpc(): void {

@@ -57,8 +57,8 @@ export interface ChannelRegistrar {
   askAhead(questions: (ask: AskAhead) => Promise<unknown>): void;
 }
 
-/** The handlers meet the question as if the page had asked. */
-export type AskAhead = (channel: string, ...args: unknown[]) => Promise<unknown>;
+/** The handlers meet the question as if the page had asked. The contract of the channels has the type of each answer. */
+export type AskAhead = (channel: string, ...args: unknown[]) => Promise<never>;
 
 // ----------------------------------------------------------------------------------------- windows
 

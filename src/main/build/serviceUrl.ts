@@ -2,6 +2,7 @@
 import { DEFAULT_CLOUD_API_URL } from '../../shared/productLinks.ts';
 
 export const CLAUDE_API_URL = 'https://api.anthropic.com';
+export const RESEND_API_BASE = 'https://api.resend.com';
 
 export type ServiceUrlVerdict =
   | { ok: true; url: string }
@@ -57,3 +58,9 @@ export const resolveClaudeUrl = (
   isPackaged: boolean,
   warn: (line: string) => void,
 ): string => resolveServiceUrl({ envName: 'TAVREN_CLAUDE_URL', env, isPackaged, defaultUrl: CLAUDE_API_URL, warn });
+
+export const resolveResendUrl = (
+  env: Record<string, unknown>,
+  isPackaged: boolean,
+  warn: (line: string) => void,
+): string => resolveServiceUrl({ envName: 'TAVREN_RESEND_URL', env, isPackaged, defaultUrl: RESEND_API_BASE, warn });

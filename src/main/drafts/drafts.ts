@@ -225,11 +225,16 @@ export function createDrafts(ports: DraftsPorts) {
         engineFetchRaw(supervisor, nextId, accountId, messageId, MOST_DRAFT_BYTES),
       );
       if (!fetched.ok) return { ok: false, reason: 'unreadable', error: fetched.reason };
+      let wasSent = false;
       const { buffer, byteOffset, byteLength } = fetched.bytes;
       const read = await readDraft(accountId, Buffer.from(buffer, byteOffset, byteLength), {
         files,
         now,
-        hasEnded: (draftId) => hasEnded(letters.stateOf(accountId, draftId)),
+        hasEnded(draftId) {
+          const state = letters.stateOf(accountId, draftId);
+          wasSent = state === 'sent';
+          return hasEnded(state);
+        },
       });
       if (!read.ok) return { ok: false, reason: 'unreadable', error: read.error };
       // From here on its words are those that the user sees, before the first key too.
@@ -237,6 +242,7 @@ export function createDrafts(ports: DraftsPorts) {
       // Whoever writes it now, or wrote it until the program died, may be ahead of its mailbox.
       const written = await kept.find(read.draft.draftId);
       const { draft } = read;
+      if (wasSent) return { ok: true, draft, wasSent };
       if (written?.accountId !== accountId || written.serverSavedAt >= written.savedAt) return { ok: true, draft };
       if (written.savedAt >= read.writtenAt) return { ok: true, draft: written };
       // Another device has written on since. Both versions stay.

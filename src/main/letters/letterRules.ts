@@ -17,6 +17,8 @@ export type LetterState =
   | 'leaving'
   /** A mail server may have it. */
   | 'uncertain'
+  /** Resend may have it, and only a person can find out. */
+  | 'unanswered'
   /** The engine was asked to throw it away, and may refuse. */
   | 'discarding'
   | 'sent'
@@ -30,7 +32,7 @@ interface Refusals {
   /** To let it count down in a window. */
   hold: 'held' | 'ended';
   /** To send it, now or later. */
-  send: 'send_in_progress' | 'not_confirmed';
+  send: 'send_in_progress' | 'not_confirmed' | 'unanswered';
   /** To throw it away, also out of the outbox. */
   discard: 'being_sent';
   /** To say what became of an earlier send, or to repeat that. */
@@ -50,6 +52,8 @@ const REFUSED: Record<LetterState, Partial<Refusals>> = {
   // The engine has these. It refuses by itself, and says why.
   scheduled: {},
   uncertain: {},
+  // Nobody else would refuse it.
+  unanswered: { hold: 'held', send: 'unanswered' },
   leaving: {
     save: 'being_sent',
     hold: 'held',

@@ -23,6 +23,8 @@ const MEETING = {
   read_only: undefined as true | undefined,
 };
 
+const CANCELLED = { ok: false, reason: 'user_cancelled' } as const;
+
 function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = {}) {
   const heard: ClientCommand[] = [];
   const asked: MessageBoxOptions[] = [];
@@ -45,7 +47,7 @@ function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = 
     describeAccount: (accountId) => `${accountId}@one.test`,
     untilPause: async () => {},
     getMessage: async () => ({ error: 'no messages here' }),
-    sending: { serializer, confirm: async () => ({ ok: false, reason: 'user_cancelled' }) },
+    sending: { serializer, confirm: async () => CANCELLED, confirmDomain: async () => CANCELLED },
     async showBox(options) {
       if (dialog.isOpen) return { response: options.cancelId, checkboxChecked: false, isUnasked: true };
       asked.push(options);

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
@@ -28,7 +29,7 @@ export interface AgentQuestionsPorts {
   describeAccount(accountId: AccountId): string;
   getMessage: MailImapStore['getMessage'];
   calendar: Pick<MailCalendarStore, 'confirm' | 'plan'>;
-  sending: Pick<Sending['forAgents'], 'confirm' | 'serializer'>;
+  sending: Pick<Sending['forAgents'], 'confirm' | 'confirmDomain' | 'serializer'>;
   showBox: ShowAbortableBox;
   /** Settles when nobody is in the middle of a word or a row of clicks, at the latest with the signal. */
   untilPause(signal: AbortSignal): Promise<void>;
@@ -85,9 +86,7 @@ export async function readTarget(
 const note = (tool: string, decision: string) =>
   console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
 
-export function createAgentQuestions(
-  ports: AgentQuestionsPorts,
-): Required<Pick<MailIntentPreviewUI, 'confirm' | 'confirmSend'>> {
+export function createAgentQuestions(ports: AgentQuestionsPorts): Required<MailIntentPreviewUI> {
   const { describeAccount, getMessage, calendar, sending, showBox } = ports;
 
   let noes = 0;
@@ -142,11 +141,14 @@ export function createAgentQuestions(
     return response === 2 ? { token, scope: 'batch' } : token;
   }
 
-  async function confirmSend(letter: AgentLetter): Promise<IntentPreviewToken | null> {
-    const isPause = sending.serializer.isBusy() || (await untilPause(letter.deadline, letter.signal));
-    const answer = isPause ? await sending.confirm(letter) : ({ ok: false, reason: 'too_late' } as const);
-    const isAnswered = answer.ok || (answer.reason === 'user_cancelled' && Date.now() < letter.deadline);
-    if (isAnswered && !letter.signal?.aborted) heed(answer.ok);
+  async function confirmLetter(
+    { deadline, signal }: Pick<AgentLetter, 'deadline' | 'signal'>,
+    ask: () => Promise<ConfirmIntentResponse>,
+  ): Promise<IntentPreviewToken | null> {
+    const isPause = sending.serializer.isBusy() || (await untilPause(deadline, signal));
+    const answer = isPause ? await ask() : ({ ok: false, reason: 'too_late' } as const);
+    const isAnswered = answer.ok || (answer.reason === 'user_cancelled' && Date.now() < deadline);
+    if (isAnswered && !signal?.aborted) heed(answer.ok);
     if (answer.ok) return mintIntentPreviewToken(answer.token);
     note('send', answer.reason);
     const obstacle = OBSTACLES[answer.reason];
@@ -154,5 +156,9 @@ export function createAgentQuestions(
     return null;
   }
 
-  return { confirm, confirmSend };
+  return {
+    confirm,
+    confirmSend: (letter) => confirmLetter(letter, () => sending.confirm(letter)),
+    confirmDomainSend: (letter) => confirmLetter(letter, () => sending.confirmDomain(letter)),
+  };
 }

@@ -17,7 +17,7 @@ import { autonomyLevel } from './autonomy.ts';
 import { type ConfirmedDraft, EngineMailImapStore } from './engineStore.ts';
 import { EngineMailEvidence } from './evidence.ts';
 import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
-import type { MailKillSwitch } from './mailTool.ts';
+import type { MailDomainSendSeam, MailKillSwitch } from './mailTool.ts';
 import { ReaderBackedMailStore } from './readerStore.ts';
 
 export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'showBox' | 'untilPause'> {
@@ -25,6 +25,8 @@ export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccoun
   reader: Pick<MailReader, 'searchMail' | 'store'>;
   letters: Pick<Letters, 'isLeaving' | 'isTakenFromAgent' | 'wasHandedOver'>;
   sending: Sending['forAgents'];
+  /** Undefined while no letter can leave from a domain. */
+  domainSend(): MailDomainSendSeam | undefined;
   settings: Pick<SettingsStore, 'resolveSignatures' | 'setAccountSignature'>;
   /** Tells the windows that the settings are others now. */
   broadcastSettingsChanged(): void;
@@ -96,7 +98,9 @@ export function createExecutors(ports: ExecutorPorts) {
     getMessage: (args) => store.getMessage(args),
   });
 
+  const domainSend = ports.domainSend();
   const options: MailToolExecutorOptions = {
+    ...(domainSend && { domainSend }),
     evidence: new EngineMailEvidence(engine, nextId),
     autonomy: { level: (args) => autonomyLevel(args, ports.storedAutonomy(), store.getSettings) },
     audit: (note) => console.log(`[tavren-mail][agent-tools] ${note}`),

@@ -5,6 +5,7 @@
 import { join } from 'node:path';
 import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
+import type { DomainSendComposeRequest } from '../../../bridge/domainSend.ts';
 import {
   DRAFT_CHANGED,
   type OutboxEnqueueResult,
@@ -23,7 +24,7 @@ import { createSealedFolder } from '../files/sealedFolder.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { WrittenPlatformSend } from '../sending/platformSend.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
-import { filesOf, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
+import { filesOf, type LetterFields, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
 import { OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
 
 export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
@@ -148,6 +149,12 @@ export function createOutbox(ports: OutboxPorts) {
     }
   }
 
+  function keepWhileLeaving(accountId: AccountId, letter: LetterFields & { id: string }): void {
+    begunMs.set(letter.id, now());
+    const { refused } = store.enqueue(letter, latest.get(draftLockKey(accountId, letter.id)), 'sending');
+    if (refused) console.warn(`[tavren-mail][outbox] a letter leaves without a record: ${refused}`);
+  }
+
   /** Nothing of it is left to be tried again. */
   function forgetDraft(accountId: AccountId, draftId: string): void {
     attempt('a letter that has ended stays in the outbox', () => {
@@ -161,6 +168,7 @@ export function createOutbox(ports: OutboxPorts) {
       const row = store.readRows().find(isOfDraft(accountId, draftId));
       // What was written since is no longer what waits here.
       if (!row || row.isOutdated) return undefined;
+      if (row.rail === 'resend') return 'unanswered';
       const isInDoubt = row.status === 'uncertain' || (isInterrupted(row) && mayHaveLeft(row));
       return isInDoubt ? 'uncertain' : 'in_outbox';
     } catch {
@@ -206,7 +214,8 @@ export function createOutbox(ports: OutboxPorts) {
       attempt('a letter that was changed could not be marked', () => {
         latest.set(draftLockKey(accountId, draftId), version);
         for (const row of store.readRows()) {
-          if (row.draftId !== draftId || row.isOutdated) continue;
+          // What may have left from a domain keeps its draft from being sent, whatever is written there.
+          if (row.draftId !== draftId || row.isOutdated || row.rail === 'resend') continue;
           const isSame = row.version === undefined ? version <= row.createdAt : version === row.version;
           // It must not leave from one mailbox while it is written on in another.
           if (!isSame || row.accountId !== accountId) outdate(row.id);
@@ -248,12 +257,16 @@ export function createOutbox(ports: OutboxPorts) {
         if (isFromHere) return void updateStatus({ id: operationId, status: 'sending' });
         const { status } = store.readRows().find(({ id }) => id === operationId) ?? {};
         if (status === 'uncertain') inDoubt.add(operationId);
-        const item = { ...letter, id: operationId, rail: 'platform', fromIdentity: from };
-        const version = latest.get(draftLockKey(letter.accountId, operationId));
-        begunMs.set(operationId, now());
-        const { refused } = store.enqueue(item, version, 'sending');
-        if (refused) console.warn(`[tavren-mail][outbox] a letter leaves without a record: ${refused}`);
+        keepWhileLeaving(letter.accountId, { ...letter, id: operationId, rail: 'platform', fromIdentity: from });
       });
+    },
+
+    /** The same for one that leaves from a domain of the user's own. Nobody sends it from here. */
+    keepDomainLetter({ accountId, draftId, from, to, cc, bcc, subject, html, text }: DomainSendComposeRequest): void {
+      const letter = { accountId, to, cc, bcc, subject, html, text, idempotencyKey: draftId };
+      attempt('a send could not be marked', () =>
+        keepWhileLeaving(accountId, { ...letter, id: draftId, rail: 'resend', fromIdentity: from }),
+      );
     },
 
     /** Also where its page is gone, which would say the same. */

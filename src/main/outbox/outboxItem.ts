@@ -54,7 +54,7 @@ const count = z.int().nonnegative();
 const record = z.object({
   id: z.string().trim().min(1).max(MAX_ID_LEN),
   accountId: z.string().trim().min(1).max(MAX_ID_LEN),
-  rail: z.enum(['native', 'platform']).default('platform'),
+  rail: z.enum(['native', 'platform', 'resend']).default('platform'),
   draftId: trimmed(MAX_ID_LEN),
   rfc822: text(MAX_RFC822_LEN),
   fromIdentity: trimmed(320),
@@ -92,15 +92,15 @@ export function sanitizeItem(
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) return refuse('attachments');
   const isAddressed = data.to.length + data.cc.length + data.bcc.length > 0;
-  const hasMessage = data.rail === 'platform' || (data.draftId !== '' && (data.rfc822 !== '' || letter !== undefined));
+  const hasMessage = data.rail !== 'native' || (data.draftId !== '' && (data.rfc822 !== '' || letter !== undefined));
   if (!isAddressed || !hasMessage) return refuse('incomplete');
   const reason = data.status === 'sending' ? '' : errorTextOf(error);
   return {
     ok: true,
     row: {
       ...fields,
-      // The cloud knows no drafts: the letter goes by its operation, which is named after its draft.
-      draftId: data.rail === 'platform' ? data.id : data.draftId,
+      // Others know no drafts: the letter goes by its operation, which is named after its draft.
+      draftId: data.rail === 'native' ? data.draftId : data.id,
       attachments,
       createdAt: data.createdAt ?? now,
       ...(reason && { error: reason }),

@@ -50,6 +50,8 @@ export interface ConfirmIntentDeps {
   inform(prompt: SendConfirmPrompt): Promise<void>;
   /** Whether the draft was sent or discarded. */
   hasEnded?(accountId: string, draftId: string): boolean;
+  /** Whether it may have left on a way of which no mail server knows. Then nobody is asked. */
+  isUnanswered?(accountId: string, draftId: string): boolean;
   now?: () => number;
   /** Gets a line for each decision, without any address or text. */
   audit?: (line: string) => void;
@@ -254,6 +256,9 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       return { ok: false, reason };
     }
     const { bind, prompt, counts, confirmed } = reading.asked;
+    const { native, platform } = confirmed ?? {};
+    const letter = native ?? (platform && { accountId: platform.accountId, draftId: operationId });
+    if (letter && deps.isUnanswered?.(letter.accountId, letter.draftId)) return { ok: false, reason: 'unanswered' };
     const decide = (decision: string) => audit(`decision=${decision} rail=${rail}${counts}`);
 
     const grant = (heldUntil?: number): ConfirmIntentResponse => {
@@ -269,8 +274,6 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       return grant(held.heldUntil);
     }
 
-    const { native, platform } = confirmed ?? {};
-    const letter = native ?? (platform && { accountId: platform.accountId, draftId: operationId });
     const askUser = async () => {
       // Much may have happened while other questions were answered.
       if (signal?.aborted || !isWanted() || (letter && deps.hasEnded?.(letter.accountId, letter.draftId)))

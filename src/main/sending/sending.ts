@@ -75,6 +75,11 @@ export interface AgentLetter {
   signal?: AbortSignal | undefined;
 }
 
+export interface AgentDomainLetter extends Pick<AgentLetter, 'deadline' | 'signal'> {
+  sendId: string;
+  send: object;
+}
+
 const LONGEST_FAREWELL_MS = 5000;
 
 export type Sending = ReturnType<typeof createSending>;
@@ -117,6 +122,7 @@ export function createSending(ports: SendingPorts) {
     invitesGuests: ports.invitesGuests,
     confirm,
     hasEnded: (accountId, draftId) => hasEnded(letters.stateOf(accountId, draftId)),
+    isUnanswered: (accountId, draftId) => letters.stateOf(accountId, draftId) === 'unanswered',
     async inform({ title, message, detail }) {
       await showBox({ type: 'info', title, message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 });
     },
@@ -184,9 +190,18 @@ export function createSending(ports: SendingPorts) {
     gate: { validate: gate.validate.bind(gate) },
     /** For questions that are no letter's. */
     questions: { gate, serializer },
+    /** Whatever else sends a letter: the program ends only once that is over, or has taken too long. */
+    untilSettled,
     /** The same road for the assistant and other agents. */
     forAgents: {
       serializer,
+      /** From a domain of the user's own: `send` holds the fields that are posted. */
+      confirmDomain: ({ sendId, send, deadline, signal }: AgentDomainLetter): Promise<ConfirmIntentResponse> =>
+        confirmForAgent(
+          { rail: 'resend', source: 'assistant', operationId: sendId, send, deadline },
+          undefined,
+          signal,
+        ),
       async confirm({ signal, ...letter }: AgentLetter): Promise<ConfirmIntentResponse> {
         const { accountId, draftId } = letter;
         // Nobody is asked for what can't be done.

@@ -106,7 +106,7 @@ export function createPageMessages({ channels, contents, session, frames, watch 
     channels.begin(async (channel, ...args) => {
       const value = await channels.invoke(channel, { sender: contents(), senderFrame }, args);
       post(to, ['ahead', channel, args, value]);
-      return value;
+      return value as never;
     });
   }
 

@@ -4,6 +4,7 @@
  */
 import * as z from 'zod';
 import { isFilledText } from '../../../bridge/values.ts';
+import { sanitizeMailBodyHtml } from '../../data/render/signatures.ts';
 
 export interface ResendSendFields {
   from: string;
@@ -110,4 +111,12 @@ export function parseResendSendFields(raw: unknown): ResendSendFieldsResult {
   if (error) return { ok: false, error: error.issues[0]!.message };
   const { attachments: _, ...fields } = data;
   return { ok: true, fields };
+}
+
+/** Made safe; null when nobody would see a word of it, so that it never leaves as an empty message. */
+export function htmlForSend(html: string | null): string | null {
+  if (html === null) return null;
+  const clean = sanitizeMailBodyHtml(html);
+  const shown = clean.replace(/<[^>]*>/g, ' ').replace(/&nbsp;/gi, ' ');
+  return shown.trim() ? clean : null;
 }

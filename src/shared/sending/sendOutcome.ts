@@ -159,7 +159,13 @@ export function outcomeOfCloudSend(answer: unknown): SendOutcome {
   return failure(isConnectivityFailure(reason) ? 'unreached' : 'refused', reason);
 }
 
-const LASTING_REFUSALS = new Set(['unreadable_recipients', 'too_many_recipients', 'file_missing', 'unsupported_rail']);
+const LASTING_REFUSALS = new Set([
+  'unreadable_recipients',
+  'too_many_recipients',
+  'file_missing',
+  'unsupported_rail',
+  'unanswered',
+]);
 
 /** Of a letter to which the user has not said yes. */
 export function outcomeOfQuestion(reason: string): SendFailure {

@@ -151,6 +151,14 @@ const CAUSES: Record<string, CauseWords> = {
   send_in_progress: {
     told: 'This message is already being sent — wait for that send to finish before sending it again. Nothing extra was sent.',
   },
+  domain_send: { told: ({ detail }) => ended(detail ?? 'Domain send failed; nothing was sent') },
+  domain_unknown: {
+    told: ({ detail }) =>
+      `${ended(detail || 'The answer was lost, and this message may have left; outcome unknown')} The Outbox has it.`,
+  },
+  unanswered: {
+    told: 'This message may already have left from your domain, so nothing was sent now. The Outbox has it: once you know that it did not arrive, discard it there and send it again.',
+  },
   file_too_large: { told: ({ detail }) => `“${detail}” is over the size limit, so nothing was sent.` },
   files_too_large: { told: ({ detail }) => `${detail} Nothing was sent.` },
 
@@ -283,6 +291,7 @@ export const STANDINGS = {
       'Check your Sent folder, or ask a recipient, before sending again — if the first one did arrive, a new message reaches them twice.',
     outbox: MAY_HAVE_BEEN_SENT,
     outboxHint: `${MAY_HAVE_BEEN_SENT} — check your Sent folder before retrying.`,
+    outboxDomainHint: `${MAY_HAVE_BEEN_SENT} from your domain — look in your Resend account, or ask a recipient. Until you discard it here, its draft can’t be sent.`,
     journal:
       'This message was handed to the mail server and Tavren Mail never learned whether it was accepted. It has not been sent again.',
     notice:

@@ -31,6 +31,8 @@ import { ComposerFooter } from './ComposerFooter.tsx';
 import { readUndoSendDelayMs, writeAccountComposeFormat } from './composePrefs.ts';
 import type { ComposerState, SendBlocker } from './composerSession.ts';
 import { firstFieldOf, type ComposeMode, type ComposerDraft, type RecipientKind } from './draft.ts';
+import { DomainChoice, DomainSender } from './DomainChoice.tsx';
+import { DomainReview } from './DomainReview.tsx';
 import { FileShelf } from './FileShelf.tsx';
 import { restText, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { sendableAttachments, type SendProblem } from './model/readiness.ts';
@@ -138,6 +140,9 @@ function hintOf(
 
 const NO_LATER_IN_CLOUD = 'The Tavren cloud sends at once, and can’t keep a message for later';
 
+const NO_LATER_FROM_DOMAIN = 'From your domain a message leaves at once, and can’t be kept for later';
+const NO_UNDO_FROM_DOMAIN = 'Leaves at once, without undo';
+
 const COMPOSING: SendGateState = { phase: 'composing' };
 
 export const Composer = memo(function Composer({ letter, accounts, statuses, openPopout, desk }: ComposerProps) {
@@ -148,6 +153,10 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const sectionRef = useRef<HTMLElement>(null);
   const handOver = useSyncExternalStore(sending.handOver.subscribe, sending.handOver.snapshot);
   const progress = useSyncExternalStore(sending.progress.subscribe, sending.progress.snapshot);
+  const domain = useSyncExternalStore(sending.domain.subscribe, sending.domain.snapshot);
+  const domainNotice = domain.notice.kind === 'none' || domain.notice.kind === 'failed' ? null : domain.notice;
+  // Whoever has read that it may have left can still go on with its text.
+  const isInDoubt = progress.kind === 'failed' && progress.reason.cause === 'domain_unknown';
   const isOnItsWay = progress.kind !== 'written' && progress.kind !== 'failed';
   const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld || isOnItsWay;
   const drop = useFileDrop(session.addFiles);
@@ -187,7 +196,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const files = sendableAttachments(draft.attachments);
 
   /** One that is on its way only leaves the mail that it covers. */
-  const close = () => (isOnItsWay && desk.canFold ? desk.fold() : void desk.close(letter));
+  const close = () =>
+    progress.kind !== 'posted' && isOnItsWay && desk.canFold ? desk.fold() : void desk.close(letter);
   const press = (event: KeyboardEvent) => {
     // Menus and the review lie elsewhere in the document and have an Escape of their own.
     if (event.key !== 'Escape' || !sectionRef.current?.contains(event.target as Node)) return;
@@ -301,6 +311,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       aria-label="Compose"
       data-over-mail
       data-dropping={drop.isOver || undefined}
+      data-covered={domainNotice !== null || undefined}
       onMouseDown={keepWriting}
       onKeyDownCapture={explainByKey}
       onKeyDown={press}
@@ -314,21 +325,36 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           <IconButton
             icon="popout"
             label="Pop out"
-            disabled={state.coming > 0 || isOnItsWay || isMoving}
+            disabled={state.coming > 0 || isOnItsWay || isMoving || domainNotice !== null}
             onClick={() => void popOut()}
           />
         )}
         <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={close} />
       </header>
+      {domainNotice && (
+        <DomainReview
+          notice={domainNotice}
+          onBack={() => {
+            sending.closeReview();
+            goToText();
+          }}
+          onSend={() => void sending.domain.confirm()}
+          onDone={close}
+        />
+      )}
       <Notices state={state} letter={letter} desk={desk} />
-      <SenderRow
-        draft={draft}
-        accountId={accountId}
-        accounts={accounts}
-        statuses={statuses}
-        isDisabled={isDisabled}
-        onChoose={session.chooseSender}
-      />
+      {domain.isChosen ? (
+        <DomainSender domain={sending.domain} isDisabled={isDisabled} />
+      ) : (
+        <SenderRow
+          draft={draft}
+          accountId={accountId}
+          accounts={accounts}
+          statuses={statuses}
+          isDisabled={isDisabled}
+          onChoose={session.chooseSender}
+        />
+      )}
       {recipients('to', 'To')}
       {shownRows.cc && recipients('cc', 'Cc')}
       {shownRows.bcc && recipients('bcc', 'Bcc')}
@@ -411,9 +437,9 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         <ComposerFooter
           isPlain={isPlain}
           hint={isReadOnly || isExplained ? null : hint}
-          canSend={blocker === null && !isDisabled}
+          canSend={blocker === null && !isDisabled && !isInDoubt}
           isDisabled={isDisabled}
-          laterProblem={isCloud ? NO_LATER_IN_CLOUD : undefined}
+          laterProblem={domain.isChosen ? NO_LATER_FROM_DOMAIN : isCloud ? NO_LATER_IN_CLOUD : undefined}
           onAttach={() => void session.pickFiles()}
           onTemplate={insertTemplate}
           onToggleFormat={session.toggleFormat}
@@ -421,7 +447,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           onDiscard={() =>
             session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
           }
-          note={handOver.line ?? (state.isHeld ? '' : undoNote())}
+          note={handOver.line ?? (state.isHeld ? '' : domain.isChosen ? NO_UNDO_FROM_DOMAIN : undoNote())}
+          domain={<DomainChoice domain={sending.domain} isDisabled={isDisabled} />}
           onReview={() => void sending.review()}
           onSendLater={(time) => void sending.review(time)}
         />

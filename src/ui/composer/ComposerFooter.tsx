@@ -1,5 +1,5 @@
 /** What can be done to the whole letter, and the one way to send it. */
-import { useState } from 'react';
+import { useState, type ReactNode } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
 import { Menu, type MenuEntry } from '../design/Menu.tsx';
 import { readTemplates, type Template } from './templatesModel.ts';
@@ -20,6 +20,8 @@ export interface ComposerFooterProps {
   onDiscard(): void;
   /** Where the letter waits, or for how long it can be taken back. */
   note: string;
+  /** Whether it leaves from a domain of the user's own. */
+  domain: ReactNode;
   onReview(): void;
   onSendLater(time: Date): void;
 }
@@ -38,9 +40,12 @@ export function ComposerFooter(props: ComposerFooterProps) {
       : [{ kind: 'note', label: 'No saved templates' }];
   return (
     <div className="composer-actions">
-      <p className="composer-send-note" role="status">
-        {props.note}
-      </p>
+      <div className="composer-notes">
+        <p className="composer-send-note" role="status">
+          {props.note}
+        </p>
+        {props.domain}
+      </div>
       <div className="composer-tools">
         <IconButton icon="attachments" label="Attach a file" disabled={isDisabled} onClick={props.onAttach} />
         <Menu

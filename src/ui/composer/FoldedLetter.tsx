@@ -90,6 +90,13 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
           />
         </li>
       );
+    case 'posted':
+      return (
+        <li {...focusNotes}>
+          {bar('status-success', <strong>{STANDINGS.sent.composer}</strong>)}
+          <IconButton icon="close" label="Close composer" onClick={() => void desk.close(letter)} />
+        </li>
+      );
     case 'leaving':
       return <li {...focusNotes}>{bar('sent', <strong>{STANDINGS.leaving.composer}</strong>)}</li>;
     case 'failed':

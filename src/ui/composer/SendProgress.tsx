@@ -44,6 +44,7 @@ export interface SendProgressProps {
 export function SendProgress({ progress, sending, onUndo, onBackToEditing }: SendProgressProps): ReactNode {
   switch (progress.kind) {
     case 'written':
+    case 'posted':
       return null;
     case 'held':
       return (
@@ -78,7 +79,8 @@ export function SendProgress({ progress, sending, onUndo, onBackToEditing }: Sen
       );
     case 'failed': {
       const { reason } = progress;
-      const isUncertain = reason.fate === 'uncertain';
+      // What may have left from a domain is settled in the Outbox, and not by a further letter.
+      const isUncertain = reason.fate === 'uncertain' && reason.cause !== 'domain_unknown';
       return (
         <div className="composer-progress composer-progress--failed" role="alert">
           <TavrenIcon name="status-danger" />

@@ -20,6 +20,7 @@ interface ComposePrefs {
   undoSendDelayMs?: unknown;
   /** By account. */
   formats?: unknown;
+  domainFrom?: unknown;
 }
 
 type Stored = { kind: 'read'; prefs: ComposePrefs } | { kind: 'damaged' } | { kind: 'unreachable' };
@@ -77,6 +78,18 @@ export function writeUndoSendDelayMs(ms: unknown, storage = pageStorage()): Comp
   if (undoSendDelayMs === undefined) return { ok: false, reason: 'invalid_delay' };
   return changePrefs(storage, (prefs) => ({ ...prefs, undoSendDelayMs }));
 }
+
+// ------------------------------------------------------------------------------- from a domain
+
+/** As whom the last letter left from a domain of the user's own; empty before that. */
+export function readDomainFrom(storage = pageStorage()): string {
+  const stored = readPrefs(storage);
+  const from = stored.kind === 'read' ? stored.prefs.domainFrom : '';
+  return typeof from === 'string' ? from : '';
+}
+
+export const writeDomainFrom = (domainFrom: string, storage = pageStorage()): ComposePrefWritten<never> =>
+  changePrefs(storage, (prefs) => ({ ...prefs, domainFrom }));
 
 // ---------------------------------------------------------------------------------------- format
 

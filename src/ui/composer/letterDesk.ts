@@ -183,7 +183,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   function unfold(letter: OpenLetter, isAskedFor: boolean): void {
     const before = unfoldedLetter();
     // An untouched one makes way, as it does for a new one.
-    if (before && before !== letter && before.session.isPristine() && isWritten(before)) drop(before);
+    const isPassed = before && (progressOf(before) === 'posted' || (before.session.isPristine() && isWritten(before)));
+    if (isPassed && before !== letter) drop(before);
     if (isWritten(letter) && current !== letter) makeCurrent(letter);
     if (isAskedFor) ports.typedAhead?.arrive();
     change({ unfolded: letter, isAskedFor, elsewhere: without(letter) });
@@ -196,6 +197,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     ports.onCleared?.(isByItself);
     // It came back by itself, into the middle of other work: its red bar is enough.
     if (progressOf(letter) === 'failed') release(letter);
+    // What came of it has been read.
+    if (progressOf(letter) === 'posted') drop(letter);
   }
 
   /** Without a word to anybody, and without a trace on the screen. */
@@ -267,7 +270,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         if (isPointedAt) overdue.add(letter);
         else remove(letter);
       }, FAREWELL_MS);
-    } else if (now === 'failed' || now === 'written') {
+    } else if (now === 'posted') release(letter);
+    else if (now === 'failed' || now === 'written') {
       const isAnotherWritten = current !== null && current !== letter;
       if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
@@ -445,7 +449,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** Whether a confirmed letter would be lost sight of with this window. */
     isHolding: (): boolean =>
       snapshot().letters.some(
-        ({ sending }) => sending.pending.snapshot().phase !== 'idle' || isSendUnderWay(sending.snapshot()),
+        (letter) =>
+          letter.sending.pending.snapshot().phase !== 'idle' ||
+          isSendUnderWay(letter.sending.snapshot()) ||
+          progressOf(letter) === 'leaving',
       ),
 
     hasUnsaved: (): boolean => host.hasWaitingWords() || snapshot().letters.some(({ session }) => session.hasUnsaved()),

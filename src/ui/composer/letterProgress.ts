@@ -1,6 +1,7 @@
 /** How far a confirmed letter has come, for whoever shows it: its composer, and its bar while it is folded. */
 import type { OutboxPersistState, SendFailure } from '../../shared/sending/sendOutcome.ts';
 import { createStore } from '../createStore.ts';
+import type { DomainNotice } from './domainRoute.ts';
 import type { PendingSendState } from './send/pendingSend.ts';
 import type { SendGateState } from './send/sendGate.ts';
 
@@ -12,6 +13,8 @@ export type LetterProgress =
   | { kind: 'leaving' }
   | { kind: 'left' }
   | { kind: 'in_outbox' }
+  /** It has left from a domain of the user's own, and its composer says what came of it. */
+  | { kind: 'posted' }
   | { kind: 'failed'; reason: SendFailure };
 
 export interface SendFacts {
@@ -20,9 +23,13 @@ export interface SendFacts {
   handOver: OutboxPersistState;
   /** Its review is closed, and the countdown began the send. */
   isByItself: boolean;
+  domain: DomainNotice;
 }
 
-export function progressOf({ pending, gate, handOver, isByItself }: SendFacts): LetterProgress {
+export function progressOf({ pending, gate, handOver, isByItself, domain }: SendFacts): LetterProgress {
+  if (domain.kind === 'sending') return { kind: 'leaving' };
+  if (domain.kind === 'sent') return { kind: 'posted' };
+  if (domain.kind === 'failed') return { kind: 'failed', reason: domain.reason };
   if (pending.phase === 'pending') return { kind: 'held', isAwaitingYes: pending.isAwaitingYes === true };
   if (!isByItself) return { kind: 'written' };
   if (gate.phase === 'sent') return { kind: 'left' };

@@ -10,7 +10,9 @@ import { createStore } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft } from './draft.ts';
+import { composerSendRoute, createDomainRoute } from './domainRoute.ts';
 import { createProgress } from './letterProgress.ts';
+import type { Sanitize } from './model/seedDraft.ts';
 import { wasSendCompleted } from './model/sendCompletion.ts';
 import { addressesOf, keepInOutbox, markSend, type SendMarks } from './send/leavingLetter.ts';
 import { createPendingSend } from './send/pendingSend.ts';
@@ -26,6 +28,7 @@ export interface LetterSendingPorts {
   undoWindowMs(): number;
   /** Resolves when nobody is in the middle of another letter: a question would interrupt them. */
   turnToAsk(): Promise<void>;
+  sanitize: Sanitize;
   /** The next letter of this mailbox begins with the same sender. */
   rememberSender(accountId: AccountId, address: string): void;
 }
@@ -71,7 +74,15 @@ export function createLetterSending(ports: LetterSendingPorts) {
     },
     onSendError: () => controller.reject({ fate: 'uncertain', cause: DOUBTS.brokeOff }),
   });
+  const domain = createDomainRoute({
+    session,
+    sanitize: ports.sanitize,
+    send: bridge.settings?.domainSend?.send,
+    outboxList: () => bridge.live.outboxList(),
+    hasNoDrafts: () => isPlatformSend(session.snapshot().accountId),
+  });
   const progress = createProgress(() => ({
+    domain: domain.snapshot().notice,
     pending: pending.snapshot(),
     gate: snapshot(),
     handOver: handOver.snapshot().state,
@@ -92,10 +103,12 @@ export function createLetterSending(ports: LetterSendingPorts) {
     progress.renew();
   });
   subscribe(progress.renew);
+  domain.subscribe(progress.renew);
   handOver.subscribe(progress.renew);
 
   function backToEditing(): void {
     isByItself = false;
+    domain.dismiss();
     controller.cancel();
     progress.renew();
   }
@@ -193,15 +206,17 @@ export function createLetterSending(ports: LetterSendingPorts) {
     handOver,
     pending,
     progress,
+    domain,
 
     /** Opens the review at once, while the mailbox gets the letter as it is now. */
     async review(sendAt?: Date): Promise<void> {
       if (session.snapshot().isHeld) return session.say(ALREADY_SENDING);
       if (progress.snapshot().kind === 'failed') backToEditing();
-      if (snapshot().phase !== 'composing') return;
+      if (snapshot().phase !== 'composing' || domain.snapshot().notice.kind !== 'none') return;
       session.settleRecipients();
       // Only now it shows what was left half typed.
-      if (session.blocker()) return;
+      if (session.blocker() || (domain.isDoubtful() && (await domain.isStillDoubtful()))) return;
+      if (sendAt === undefined && composerSendRoute(domain.snapshot()) === 'domain') return domain.review();
       session.renew();
       const review = showReview(sendAt?.getTime());
       const isSaved = await session.save();

@@ -1,5 +1,6 @@
 /** For tests of composers: what they rely on in the main process and the mail engine, in memory, for several windows. */
 import type { AttachmentPick, DraftNews, PickAttachmentResult } from '../../../bridge/compose.ts';
+import type { DomainSendComposeRequest, DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import type { EnqueueOutboxInput, OutboxItem } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
@@ -94,7 +95,23 @@ export function createTestPost() {
     draftsIn: (accountId: string, header = 'Subject') =>
       [...saved].flatMap(([key, rfc822]) => (key.startsWith(`${accountId} `) ? [headerOf(rfc822, header)] : [])),
   };
+  /** What was posted from a domain of the user's own, and what Resend says to it. */
+  const fromDomain = {
+    requests: [] as DomainSendComposeRequest[],
+    answer: { ok: true, sendId: 's-1', receipt: { id: 'r-1', status: 'submitted' } } as DomainSendComposeResult,
+  };
   const bridge: SendBridge = {
+    settings: {
+      domainSend: {
+        async send(request) {
+          fromDomain.requests.push(request);
+          await sleep(ANSWER_MS);
+          if (fromDomain.answer.ok)
+            tell({ kind: 'ended', accountId: request.accountId, draftId: request.draftId, how: 'sent' });
+          return fromDomain.answer;
+        },
+      },
+    },
     async confirmIntent(request) {
       if ('rfc822' in request) post.questions.push(headerOf(request.rfc822, 'Subject'));
       await sleep(ANSWER_MS);
@@ -122,7 +139,7 @@ export function createTestPost() {
     forgetPendingSend: async () => {},
   };
 
-  return Object.assign(post, { bridge, marks });
+  return Object.assign(post, { bridge, fromDomain, marks });
 }
 
 const headerOf = (rfc822: string, name: string) => new RegExp(`^${name}: (.*)\r$`, 'm').exec(rfc822)?.[1];

@@ -183,4 +183,8 @@ test('only what another program wrote gives way to the draft that is made of it'
     return read.ok && read.mode.kind === 'draft' && read.mode.replaces;
   });
   assert.deepEqual(await Promise.all(replaced), [undefined, 'm', 'm']);
+  // The copy of a letter that has left may be the only one.
+  const sent = { ...ports, readSavedDraft: async () => ({ ...SAVED, wasSent: true }) as typeof SAVED };
+  const read = await readDraftMode({ accountId: 'a', messageId: 'm', messageIdHeader: '<sent@x>' }, sent);
+  assert.ok(read.ok && read.mode.kind === 'draft' && read.mode.replaces === undefined);
 });

@@ -20,6 +20,8 @@ export interface DraftPorts {
   getThreadMessages(threadId: string): Promise<MessageModel[]>;
 }
 
+const ALREADY_SENT = 'This message has been sent already. It opens as a new one, and its copy stays in Drafts.';
+
 type SavedDraft = Pick<ReaderMessageVM, 'accountId' | 'messageId' | 'messageIdHeader'>;
 
 export async function readDraftMode(
@@ -35,6 +37,10 @@ export async function readDraftMode(
   if (saved?.ok) {
     const { composeModeFromSnapshot } = await import('../composer/model/snapshots.ts');
     const mode = composeModeFromSnapshot(saved.draft);
+    if (saved.wasSent) {
+      toasts.info(ALREADY_SENT);
+      return { ok: true, mode };
+    }
     // Drafts of this program bear their id there, and are found by it.
     const isOwn = messageIdHeader?.includes(mode.draftId);
     if (isOwn) {

@@ -111,10 +111,10 @@ interface QueuedLetterProps {
 function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterProps) {
   const now = useClock();
   const mailbox = useMailboxName(item.accountId);
-  const { status, subject, error, createdAt } = item;
+  const { status, rail, subject, error, createdAt } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
   const label = error === DRAFT_CHANGED ? STANDINGS.outdated.outbox : OUTBOX_STATUS_LABEL[status];
-  const canSend = status !== 'sending' && error !== DRAFT_CHANGED;
+  const canSend = status !== 'sending' && error !== DRAFT_CHANGED && rail !== 'resend';
   return (
     <li>
       <TavrenPlate name={OUTBOX_STATUS_PLATE[status]} />

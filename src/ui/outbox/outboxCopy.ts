@@ -36,7 +36,7 @@ export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean):
     case 'failed':
       return `${reasonHint(error)} It won’t retry on its own — retry or discard it.`.trim();
     case 'uncertain':
-      return STANDINGS.uncertain.outboxHint;
+      return rail === 'resend' ? STANDINGS.uncertain.outboxDomainHint : STANDINGS.uncertain.outboxHint;
     case 'held':
       if (error !== DRAFT_CHANGED)
         return 'You chose Cancel when Tavren Mail asked to send it. Send it now, or discard it.';

@@ -93,6 +93,8 @@ export async function replayItem(bridge: ReplayerBridge, { id }: Pick<OutboxItem
 
 async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayOutcome> {
   const { id, rail, accountId, draftId } = item;
+  // Whether it has arrived only its writer can find out.
+  if (rail === 'resend') return 'uncertain';
   const update = (change: Omit<UpdateOutboxStatusInput, 'id'>) => bridge.live.outboxUpdateStatus({ id, ...change });
   const wait = async (error: string | undefined, waitMs: number): Promise<ReplayOutcome> => {
     await update({ status: 'queued', ...(error && { error }), nextAttemptAt: Date.now() + waitMs });

@@ -162,8 +162,8 @@ test('the sections stand in their order, and the first is open unless another is
   const sections = screen.getAllByRole('tab').map(({ textContent }) => textContent);
   assert.equal(
     sections.join(', '),
-    'Appearance, Accounts, Contacts, Tavren, AI · Claude, Agent access, Notifications, General, Rules, Out of office, Templates, ' +
-      'Import, Export, Sync engine, Diagnostics, Data, About',
+    'Appearance, Accounts, Contacts, Tavren, AI · Claude, Agent access, Domain sending, Notifications, General, Rules, Out of office, ' +
+      'Templates, Import, Export, Sync engine, Diagnostics, Data, About',
   );
   assert.ok(screen.getByRole('radiogroup', { name: 'Theme' }));
   fireEvent.mouseDown(screen.getByRole('tab', { name: 'Accounts' }));

@@ -8,6 +8,7 @@ import { ClaudeSection } from './ClaudeSection.tsx';
 import { ContactsSection } from './contacts/ContactsSection.tsx';
 import { DataSection } from './DataSection.tsx';
 import { DiagnosticsSection } from './DiagnosticsSection.tsx';
+import { DomainSending } from './domainSend/DomainSendPanel.tsx';
 import { EngineSection } from './EngineSection.tsx';
 import { ExportSection } from './ExportSection.tsx';
 import { GeneralSection } from './GeneralSection.tsx';
@@ -41,6 +42,7 @@ export const SETTINGS_SECTIONS = [
   { id: 'tavren', label: 'Tavren', icon: 'tavren-cloud', Body: TavrenSection },
   { id: 'ai-claude', label: 'AI · Claude', icon: 'ai-marker', Body: ClaudeSection },
   { id: 'agent-access', label: 'Agent access', icon: 'unlock', Body: AgentAccessPanel },
+  { id: 'domain-sending', label: 'Domain sending', icon: 'sent', Body: DomainSending },
   { id: 'notifications', label: 'Notifications', icon: 'notifications', Body: NotificationsSection },
   { id: 'general', label: 'General', icon: 'general', Body: GeneralSection },
   { id: 'rules', label: 'Rules', icon: 'rules', Body: RulesSection },

@@ -2,6 +2,7 @@
  * The only way on which a letter leaves a composer: a review, the main process's own question about exactly these bytes,
  * and one use of the token that a "yes" gives. A failure is always a state, and success is the main process's word alone.
  */
+import type { TavrenBridge } from '../../../../bridge/bridge.ts';
 import type { EnqueueOutboxInput, OutboxEnqueueResult } from '../../../../bridge/outbox.ts';
 import type {
   ConfirmIntentRequest,
@@ -58,6 +59,8 @@ export interface SendBridge {
     outboxList(): Promise<unknown>;
     outboxRemove(id: string): Promise<unknown>;
   };
+  /** Absent where nothing can leave from a domain of the user's own. */
+  settings?: { domainSend?: Pick<TavrenBridge['settings']['domainSend'], 'send'> };
 }
 
 export interface SendControllerDeps {

@@ -1,0 +1,46 @@
+/** Letters that leave from a domain of the user's own, through their account at Resend. No record here has room for its key. */
+import type { AccountId } from '../src/engine/accounts.ts';
+
+export interface ResendDomainState {
+  /** In lower case. */
+  name: string;
+  /** In Resend's word. */
+  status: string;
+  sendingVerified: boolean;
+}
+
+export interface DomainSendStatus {
+  /** Without it no key can be kept. */
+  encryptionAvailable: boolean;
+  /** A key is held. */
+  configured: boolean;
+  /** There is a key, and a domain that can send, by what Resend said just now. */
+  available: boolean;
+  /** A sentence: why not; null while it is available. */
+  reason: string | null;
+  domains: ResendDomainState[];
+}
+
+export type DomainSendKeyAnswer = DomainSendStatus & { saved: boolean; error: string | null };
+export type DomainSendRemovalAnswer = DomainSendStatus & { removed: boolean };
+
+export interface DomainSendComposeRequest {
+  /** The letter, as its mailbox has it among the drafts. */
+  accountId: AccountId;
+  draftId: string;
+  from: string;
+  to: string[];
+  cc: string[];
+  bcc: string[];
+  reply_to: string[];
+  subject: string;
+  html: string | null;
+  text: string | null;
+  /** Files and pictures. None of them can travel, and none is left out in silence. */
+  attachmentCount: number;
+}
+
+export type DomainSendComposeResult =
+  | { ok: true; sendId: string; receipt: { id: string; status: 'submitted' } }
+  /** `unknown`: it may have left. Otherwise nothing did. */
+  | { ok: false; error: string; refusal?: 'attachment'; outcome?: 'unknown' };

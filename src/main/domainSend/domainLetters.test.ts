@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'vitest';
+import { IPC } from '../../../bridge/channels.ts';
+import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
+import { testSeal } from '../drafts/sampleDraft.ts';
+import { createLetters } from '../letters/letters.ts';
+import { createOutbox } from '../outbox/outbox.ts';
+import { buildPersistentStore } from '../settings/persistentStore.ts';
+import { createDomainLetters } from './domainLetters.ts';
+
+const LETTER = {
+  accountId: 'acc:a',
+  draftId: 'd',
+  from: 'nora@harbour.example',
+  to: ['bo@two.example'],
+  cc: [],
+  bcc: [],
+  reply_to: [],
+  subject: 'Boats',
+  html: null,
+  text: 'Two boats.',
+  attachmentCount: 0,
+};
+
+function start(userData: string) {
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => false });
+  const outbox = createOutbox({
+    userData,
+    settings: buildPersistentStore(userData),
+    seal: testSeal,
+    letters,
+    isInTrash: () => false,
+    cloudObstacle: () => undefined,
+    fillStagedFiles: async (text) => text,
+    forgetDraft: () => assert.fail(),
+    dropConsent: () => {},
+  });
+  const leave = createDomainLetters({ userData, letters, outbox });
+  const stateOf = () => letters.stateOf('acc:a', 'd');
+  const waiting = () => outbox.list().map(({ subject, status, rail }) => [subject, status, rail]);
+  return { leave, letters, outbox, stateOf, waiting };
+}
+
+const SENT: DomainSendComposeResult = { ok: true, sendId: 's', receipt: { id: 'r', status: 'submitted' } };
+const LOST: DomainSendComposeResult = { ok: false, error: 'no answer', outcome: 'unknown' };
+const never = () => assert.fail('it was posted again');
+
+test('a letter that has left is not sent again, also after a restart', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
+  const { leave, stateOf, waiting } = start(userData);
+  const underWay = leave(LETTER, async () => {
+    assert.equal(stateOf(), 'leaving');
+    return SENT;
+  });
+  const second = await leave(LETTER, never);
+  assert.match(second.ok ? '' : second.error, /already being sent/);
+  assert.deepEqual([await underWay, stateOf(), waiting()], [SENT, 'sent', []]);
+  const later = start(userData);
+  assert.equal(later.stateOf(), 'sent');
+  const again = await later.leave(LETTER, never);
+  assert.match(again.ok ? '' : again.error, /already sent/);
+  assert.equal((await leave({ ...LETTER, draftId: '' }, never)).ok, false);
+});
+
+test.for<[what: string, die: boolean]>([
+  ['whose answer was lost', false],
+  ['with which the program died', true],
+])('a letter %s stays in the outbox until its writer settles it, whatever is written on its draft', async ([, die]) => {
+  const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
+  const first = start(userData);
+  if (die) void first.leave(LETTER, () => new Promise(() => {}));
+  else await first.leave(LETTER, async () => LOST);
+  const { leave, letters, outbox, stateOf, waiting } = start(userData);
+  outbox.noteVersion('acc:a', 'd', Date.now() + 1);
+  assert.deepEqual([stateOf(), waiting()], ['unanswered', [['Boats', 'uncertain', 'resend']]]);
+  assert.deepEqual(
+    [letters.refusalOf('send', 'acc:a', 'd'), letters.refusalOf('keep', 'acc:a', 'd')],
+    ['unanswered', undefined],
+  );
+  const refused = await leave(LETTER, never);
+  assert.match(refused.ok ? '' : refused.error, /may already have left/);
+  assert.deepEqual(outbox.completeRequest({ source: 'outbox', rail: 'platform', operationId: 'd' }), {
+    ok: false,
+    reason: 'not_in_outbox',
+  });
+
+  const channels = new Map<string, (...args: unknown[]) => unknown>();
+  outbox.registerChannels({ handle: (name: string, handler: never) => channels.set(name, handler) } as never);
+  channels.get(IPC.outboxRemove)!({}, 'd');
+  assert.deepEqual([stateOf(), waiting()], ['written', []]);
+});
+
+test('a letter that Resend refused is written on', async () => {
+  const { leave, stateOf, waiting } = start(mkdtempSync(join(tmpdir(), 'domain-letters-')));
+  await leave(LETTER, async () => ({ ok: false, error: 'quota' }));
+  assert.deepEqual([stateOf(), waiting()], ['written', []]);
+});

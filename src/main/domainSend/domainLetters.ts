@@ -1,0 +1,76 @@
+/**
+ * What becomes of a letter that leaves from a domain of the user's own. No mail server and no journal of the engine knows it:
+ * until its fate is clear the outbox has it, and afterwards a mark here says that its copy in Drafts has been sent.
+ */
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import { DOUBTS, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
+import { describeRejection } from '../../shared/sending/sendWords.ts';
+import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+import { hashedName } from '../files/hashedName.ts';
+import type { Letters } from '../letters/letters.ts';
+import type { Outbox } from '../outbox/outbox.ts';
+import type { ComposerDraft } from './composerRoute.ts';
+
+export const DOMAIN_LETTERS_FOLDER = 'domain-letters';
+
+export interface DomainLettersPorts {
+  userData: string;
+  letters: Pick<Letters, 'begin' | 'end' | 'lookIn' | 'refusalOf'>;
+  outbox: Pick<Outbox, 'keepDomainLetter' | 'settle'>;
+}
+
+const refuse = (error: string) => ({ ok: false, error }) as const;
+
+/** Every letter of a composer names its draft. One that didn't could be sent twice. */
+const NAMELESS = refuse('the message names no draft; nothing was sent');
+const ENDED = refuse('This message was already sent, or discarded. Nothing more was sent.');
+
+export function createDomainLetters({ userData, letters, outbox }: DomainLettersPorts) {
+  const folder = join(userData, DOMAIN_LETTERS_FOLDER);
+  const markOf = (accountId: AccountId, draftId: string) => join(folder, hashedName(draftLockKey(accountId, draftId)));
+  letters.lookIn((accountId, draftId) => (existsSync(markOf(accountId, draftId)) ? 'sent' : undefined));
+
+  function markAsSent(accountId: AccountId, draftId: string): void {
+    try {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      writeFileAtomicallySync(markOf(accountId, draftId), '', { mode: 0o600 });
+    } catch (error) {
+      console.warn(`[tavren-mail][domain-send] a sent letter can't be marked: ${(error as Error).name}`);
+    }
+  }
+
+  return async function leave(
+    letter: ComposerDraft,
+    send: () => Promise<DomainSendComposeResult>,
+  ): Promise<DomainSendComposeResult> {
+    const { accountId, draftId } = letter;
+    if (!accountId || !draftId) return NAMELESS;
+    const refusal = letters.refusalOf('send', accountId, draftId);
+    if (refusal === 'not_confirmed') return ENDED;
+    if (refusal) return refuse(describeRejection({ fate: 'stopped', cause: refusal }, 'idle'));
+    const stop = letters.begin(accountId, draftId, 'leaving');
+    try {
+      outbox.keepDomainLetter(letter);
+      const result = await send();
+      if (result.ok) {
+        markAsSent(accountId, draftId);
+        letters.end(accountId, draftId, 'sent');
+      }
+      outbox.settle(draftId, outcomeOf(result), false);
+      return result;
+    } finally {
+      stop();
+    }
+  };
+}
+
+function outcomeOf(result: DomainSendComposeResult): SendOutcome {
+  if (result.ok) return { fate: 'sent' };
+  return result.outcome === 'unknown'
+    ? { fate: 'uncertain', cause: DOUBTS.noAnswer }
+    : { fate: 'refused', cause: 'domain_send', detail: result.error };
+}

@@ -1,0 +1,94 @@
+/** Letters from a domain of the user's own, put together: one key, one client of Resend, and the two roads to it. */
+import { IPC } from '../../../bridge/channels.ts';
+import type { DomainSendStatus } from '../../../bridge/domainSend.ts';
+import type { Desktop } from '../../runtime/desktop.ts';
+import { resolveResendUrl } from '../build/serviceUrl.ts';
+import type { Channels } from '../channels/channels.ts';
+import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
+import { createDomainSendHandler, type DomainSendHandlerPorts } from './assistantRoute.ts';
+import { createDomainLetters, type DomainLettersPorts } from './domainLetters.ts';
+import { DomainSendRuntime } from './domainSendRuntime.ts';
+import { ResendPassthrough } from './resendPassthrough.ts';
+import { ResendSecretStore } from './resendSecretStore.ts';
+
+export interface DomainSendingPorts
+  extends Pick<DomainLettersPorts, 'letters' | 'outbox'>, Pick<DomainSendHandlerPorts, 'gate' | 'ledger'> {
+  desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths'>;
+  env: Record<string, unknown>;
+  version: string;
+  /** The program ends only after what leaves. */
+  untilSettled<Answer>(send: Promise<Answer>): Promise<Answer>;
+}
+
+export type DomainSending = ReturnType<typeof createDomainSending>;
+
+export function createDomainSending(ports: DomainSendingPorts) {
+  const { desktop, env, version, letters, outbox, gate, ledger, untilSettled } = ports;
+  const { userData } = desktop.paths;
+  const leave = createDomainLetters({ userData, letters, outbox });
+  let runtime: DomainSendRuntime | null = null;
+  let seam: MailDomainSendSeam | undefined;
+
+  return {
+    /** For agents; undefined before the start. */
+    seam: () => seam,
+
+    start(): void {
+      const secrets = new ResendSecretStore(userData, desktop.keychain);
+      const url = resolveResendUrl(env, desktop.isPackaged, (line) => console.warn(line));
+      const passthrough = new ResendPassthrough(secrets, undefined, {
+        userAgent: `TavrenMail/${version}`,
+        apiBase: () => url,
+      });
+      const encryptionAvailable = () => desktop.keychain.isEncryptionAvailable();
+      runtime = new DomainSendRuntime({ secrets, passthrough, encryptionAvailable, leave });
+      const audit = (line: string) => console.info(`[tavren-mail][domain-send] ${line}`);
+      const send = createDomainSendHandler({ gate, ledger, passthrough, audit });
+      seam = runtime.seam((request) => untilSettled(send(request)));
+    },
+
+    registerChannels: (channels: Channels): void =>
+      registerDomainSendIpc(channels, {
+        runtime: () => runtime,
+        encryptionAvailable: () => desktop.keychain.isEncryptionAvailable(),
+        untilSettled,
+      }),
+  };
+}
+
+const NOT_YET = 'Tavren Mail is still starting; domain send status is not available yet.';
+
+export interface DomainSendIpcPorts {
+  /** Null until the program has started. */
+  runtime(): DomainSendRuntime | null;
+  encryptionAvailable(): boolean;
+  untilSettled: DomainSendingPorts['untilSettled'];
+}
+
+export function registerDomainSendIpc(
+  channels: Channels,
+  { runtime, encryptionAvailable, untilSettled }: DomainSendIpcPorts,
+): void {
+  const starting = (): DomainSendStatus => ({
+    encryptionAvailable: encryptionAvailable(),
+    configured: false,
+    available: false,
+    reason: NOT_YET,
+    domains: [],
+  });
+  channels.handle(IPC.domainSendStatus, () => runtime()?.status() ?? starting());
+  channels.handle(
+    IPC.domainSendSetKey,
+    (_event, key) =>
+      runtime()?.setKey(key) ?? {
+        ...starting(),
+        saved: false,
+        error: 'Tavren Mail is still starting; nothing was saved.',
+      },
+  );
+  channels.handle(IPC.domainSendRemoveKey, () => runtime()?.removeKey() ?? { ...starting(), removed: false });
+  channels.handle(IPC.domainSendCompose, (_event, request) => {
+    const sending = runtime()?.sendFromComposer(request);
+    return sending ? untilSettled(sending) : { ok: false, error: NOT_YET };
+  });
+}

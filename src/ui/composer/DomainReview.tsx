@@ -1,0 +1,113 @@
+/** Shows in the letter's place what is about to leave from a domain of the user's own, and then what came of it. */
+import { useEffectEvent, useId, useLayoutEffect, useRef, type KeyboardEvent } from 'react';
+import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
+import { Button } from '../design/Button.tsx';
+import { leaveFocus, moveFocus } from '../focus.ts';
+import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import type { CopyLeft, DomainNotice } from './domainRoute.ts';
+
+export interface DomainReviewProps {
+  notice: Extract<DomainNotice, { kind: 'review' | 'sending' | 'sent' }>;
+  onBack(): void;
+  onSend(): void;
+  /** After it has left. */
+  onDone(): void;
+}
+
+function copyNote(copy: CopyLeft, isSent: boolean): string {
+  if (copy === 'saving') return 'Being saved to Drafts first…';
+  if (copy === 'drafts')
+    return `Resend files no copy in your mailbox. Its text ${isSent ? 'stays' : 'will stay'} in Drafts.`;
+  return `Resend files no copy in your mailbox, and none ${isSent ? 'was' : 'will be'} left in Drafts: ${copy.none}`;
+}
+
+export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewProps) {
+  const { kind, fields, copy } = notice;
+  const place = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+  const done = useRef<HTMLButtonElement>(null);
+  const passOn = useEffectEvent(() => leaveFocus(place.current, done.current));
+  useLayoutEffect(() => moveFocus(place.current), []);
+  useLayoutEffect(() => {
+    if (kind === 'sent') passOn();
+  }, [kind]);
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (kind === 'review') onBack();
+    else if (kind === 'sent') onDone();
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads back
+    <div ref={place} className="domain-review" role="group" aria-labelledby={titleId} tabIndex={-1} onKeyDown={press}>
+      <div className="domain-review-content review">
+        <h3 id={titleId} role={kind === 'sent' ? 'status' : undefined}>
+          {kind === 'sent' && <TavrenIcon name="status-success" />}
+          {kind === 'sent' ? 'Handed to Resend' : 'Send this from your domain?'}
+        </h3>
+        {notice.kind === 'sent' && (
+          <p>
+            Resend has taken it; whether it was delivered stands in your Resend account. Receipt{' '}
+            <code className="review-task">{notice.receiptId}</code>, send{' '}
+            <code className="review-task">{notice.sendId}</code>.
+          </p>
+        )}
+        <Fields fields={fields} />
+      </div>
+      <footer className="tavren-dialog-actions">
+        <p className="domain-copy">{copyNote(copy, kind === 'sent')}</p>
+        {kind === 'sent' ? (
+          <Button ref={done} look="primary" onClick={onDone}>
+            Done
+          </Button>
+        ) : (
+          <>
+            <Button look="quiet" disabled={kind === 'sending'} onClick={onBack}>
+              Back to editing
+            </Button>
+            <Button look="primary" isBusy={kind === 'sending' || copy === 'saving'} onClick={onSend}>
+              Send from my domain
+            </Button>
+          </>
+        )}
+      </footer>
+    </div>
+  );
+}
+
+/** All that is posted: nothing is shortened. */
+function Fields({ fields: { from, to, cc, bcc, subject, text, html } }: { fields: ResendSendFields }) {
+  const rows: [label: string, values: readonly string[]][] = [
+    ['From', [from]],
+    ['To', to],
+    ['Cc', cc],
+    ['Bcc', bcc],
+    ['Subject', [subject]],
+  ];
+  return (
+    <dl>
+      {rows.map(
+        ([label, values]) =>
+          values.length > 0 && (
+            <div key={label}>
+              <dt>{label}</dt>
+              <dd>
+                {values.map((value) => (
+                  <span key={value} className="review-value" dir="auto">
+                    {value}
+                  </span>
+                ))}
+              </dd>
+            </div>
+          ),
+      )}
+      <div>
+        <dt>Message</dt>
+        <dd className="domain-text" dir="auto">
+          {text ?? html}
+        </dd>
+      </div>
+    </dl>
+  );
+}
