@@ -80,6 +80,15 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
   return {
     supervisor,
     storePath,
+    logPath: log.path,
+    /** Empty where there is none. */
+    programPath(): string {
+      try {
+        return findProgram();
+      } catch {
+        return '';
+      }
+    },
     storeKey,
     start: () => supervisor.start(),
     /** The keychain is there after all. */

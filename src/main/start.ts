@@ -39,6 +39,8 @@ import { clearCrashDumps, resolveCrashDumpsDir } from './crashReporting/crashDum
 import { createCrashReporting } from './crashReporting/crashReporting.ts';
 import { registerDiagnosticsChannels } from './diag/channels.ts';
 import { createDiagnosticsActions } from './diag/diagnosticsActions.ts';
+import { AutomationHealth } from './diag/automationHealth.ts';
+import { createDiagnostics } from './diag/diagnostics.ts';
 import { createUiStateStore } from './diag/uiStateSnapshot.ts';
 import { createDomainSending } from './domainSend/domainSending.ts';
 import { createAttachmentDrag } from './drag/attachmentDrag.ts';
@@ -48,6 +50,7 @@ import { createPendingSends } from './drafts/pendingSends.ts';
 import { createStagedFiles } from './drafts/stagedFiles.ts';
 import { createSemanticSearch } from './embedding/semanticSearch.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
+import { eraseSendBarrierHeld } from './erase/eraseSendBarrier.ts';
 import { createMailErase } from './erase/mailErase.ts';
 import { createMailExport } from './export/mailExport.ts';
 import { createLetters } from './letters/letters.ts';
@@ -67,6 +70,7 @@ import { createPushRelay } from './pushRelay/pushRelay.ts';
 import { registerPictureChannels, REMOTE_IMAGE_CACHE_FOLDER } from './pictures/channels.ts';
 import { createDiskRemoteImageCache } from './pictures/imageCache.ts';
 import { createMessagePrinting } from './print/messagePrinting.ts';
+import { requireLiveSource } from './reader/readerConfig.ts';
 import { createMailReader, type MailReader } from './reader/mailReader.ts';
 import { recipientsFromCloud } from './recipients/cloudRecipients.ts';
 import {
@@ -161,7 +165,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'log of failed rules', run: app.logLocalRuleErrors },
     { name: 'agent access', run: app.startAgentAccess },
     { name: 'a keychain that opens late', run: app.followKeychain },
-    { name: 'control plane hooks' },
+    { name: 'control plane', run: () => app.diagnostics.start() },
   ];
   const start: Step[] = [
     { name: 'main log', run: app.startLogs },
@@ -174,6 +178,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     // Nothing may be registered before the guard: it protects only what comes after it.
     { name: 'sender guard and permissions', run: app.guardPages },
     { name: 'page channels', run: app.registerIpc },
+    { name: 'question whether others may look in', run: () => app.diagnostics.askForConsent() },
     { name: 'live runtime', run: () => startInOrder(startLiveRuntime, quitting.signal) },
     { name: 'menu', run: app.installMenu },
     { name: 'first mail', run: () => app.reader.prepare() },
@@ -184,7 +189,6 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'word of files that the last end concerned', run: app.tellOfFiles },
     { name: 'return to the application', run: app.reopenOnReturn },
     { name: 'updates', run: app.startUpdates },
-    { name: 'control plane' },
     { name: 'network watch', run: () => app.networkWatch.start() },
     // A page that begins needs this process for its files, and the processor for itself.
     {
@@ -206,7 +210,7 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'letters that are leaving', run: () => app.sending.settled() },
     { name: 'letters that are written', run: () => app.drafts.settled() },
     { name: 'token bridges', run: app.stopTokenBridges },
-    { name: 'control plane' },
+    { name: 'control plane', run: () => app.diagnostics.stop() },
     { name: 'agent access', run: () => app.agentAccess.stop() },
     { name: 'push relay', run: () => app.pushRelay.stop() },
     { name: 'mail engine', run: () => app.engine.stop() },
@@ -460,6 +464,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       enginePushes.publishTo,
       reportAppActivity(appActivity, engine.supervisor),
       (window) => notifications.followWindow(window),
+      (window) => diagnostics.followWindow(window),
     ],
     onPageReady: mailto.windowReady,
     onPageGone: mailto.windowGone,
@@ -627,12 +632,18 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     publish: enginePushes.pushEngineEventToRenderer,
   });
 
+  const automationHealth = new AutomationHealth({
+    engine: () => (engine.supervisor.status().phase === 'running' ? engine.supervisor : null),
+    outbox: () => outbox,
+  });
+  automationHealth.attach(engine.supervisor);
   const agentAccess = new AgentAccessRuntime({
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
     tokens: agentTokens,
     journals: agentJournals,
     mail: () => mailTools.localAgents,
+    health: (auditStore) => automationHealth.report(auditStore),
     appVersion: version,
     log: logAgentAccess,
   });
@@ -663,6 +674,29 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     nodeVersion: process.versions.node,
   });
   const uiState = createUiStateStore();
+  const diagnostics = createDiagnostics({
+    desktop,
+    env: process.env,
+    argv,
+    version,
+    engine,
+    reader,
+    cloud,
+    cloudAccounts,
+    nativeAccounts: accounts.nativeAccounts,
+    flags: () => ({
+      engineOAuthRail: cloudAccounts.isRailOn(),
+      requireLiveSource: requireLiveSource(process.env),
+      debugEngineRail: process.env['TAVREN_DEBUG_ENGINE_RAIL'] === '1',
+      debugPlatformApi: process.env['TAVREN_DEBUG_PLATFORM_API'] === '1',
+    }),
+    calendars: cloudCalendars,
+    intentCount: sending.intentCount,
+    isErasing: eraseSendBarrierHeld,
+    tools: mailTools.assistant,
+    mainWindow: () => mainWindow.current(),
+    uiState,
+  });
   const mayQuit = () => farewell.mayQuit(desktop.windows().map(({ contents }) => contents));
   let updates: AutoUpdater | null = null;
   const crashReporting = createCrashReporting({
@@ -693,6 +727,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     cloud,
     cloudAccounts,
     crashReporting,
+    diagnostics,
     domainSending,
     drafts,
     engine,

@@ -107,6 +107,11 @@ export interface PageContents {
   invalidate(): void;
   /** Runs an expression in the page's top frame and gives its value, awaited and as JSON. */
   runScript(expression: string): Promise<unknown>;
+  /**
+   * The same for a script that is not the program's own: beside the page, whose document it shares and nothing else. One that
+   * runs longer is ended, and rejects with "eval_timeout".
+   */
+  runBeside(script: string, longestMs: number): Promise<unknown>;
   /** The visible page as PNG. */
   capturePage(): Promise<Buffer>;
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'): void;
@@ -166,6 +171,8 @@ export interface AppWindow {
   isMinimized(): boolean;
   bounds(): Rectangle;
   setTitle(title: string): void;
+  openDevTools(): void;
+  closeDevTools(): void;
   /** For the next start: the main window then opens in this colour, until its page has painted. */
   setBackgroundColor(color: string): void;
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): Unsubscribe;

@@ -300,6 +300,12 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return known.map(({ account_id }) => account_id);
     },
     isWritable,
+    /** Those with a password. Throws where their file can't be read: nobody knows how many there are. */
+    nativeAccounts() {
+      const reason = native.unreadableReason();
+      if (reason !== null) throw new Error(`the file with the mailboxes cannot be read: ${reason}`);
+      return native.list();
+    },
     hasCategories: (accountId: AccountId) =>
       [standalone.get(accountId), railMap.get(accountId)].some((record) => record?.provider === 'm365'),
     /** By which the user knows the mailbox. */

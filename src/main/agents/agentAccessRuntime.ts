@@ -13,12 +13,7 @@ import { sanitizeAgentPort, type AgentAccessSettings } from '../../shared/settin
 import { type AgentActionJournal, readAgentAuditLog } from './actionJournal.ts';
 import type { AgentJournals } from './agentJournals.ts';
 import type { AgentTokenStore } from './agentTokenStore.ts';
-import {
-  maybeStartUserAgentPlane,
-  type AutomationHealthReport,
-  type UserAgentPlane,
-  type UserAgentPlaneOptions,
-} from './userAgentPlane.ts';
+import { maybeStartUserAgentPlane, type UserAgentPlane, type UserAgentPlaneOptions } from './userAgentPlane.ts';
 
 export const AGENT_ACCESS_PERSIST_FAILED_ERROR =
   'Agent access was not turned on, because its settings could not be saved. No token is valid.';
@@ -34,7 +29,7 @@ export interface AgentAccessPorts extends Pick<UserAgentPlaneOptions, 'appVersio
   tokens: AgentTokenStore;
   journals: AgentJournals;
   mail(): UserAgentPlaneOptions['mail'];
-  health?(auditStore: AgentActionJournal | null): Promise<AutomationHealthReport>;
+  health?(auditStore: AgentActionJournal | null): ReturnType<NonNullable<UserAgentPlaneOptions['health']>>;
 }
 
 export class AgentAccessRuntime {

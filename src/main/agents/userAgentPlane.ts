@@ -8,6 +8,7 @@ import type { AgentAuditQuery } from '../../../bridge/agentAccess.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { AgentAccessSettings } from '../../shared/settings/settingsFields.ts';
 import type { AgentActionJournal, AgentCaller } from './actionJournal.ts';
+import type { AutomationHealthReport } from '../diag/automationHealth.ts';
 import { AGENT_ROUTES, compileAgentRoutes, routeKey, scopeSatisfies, type AgentScope } from './agentRoutes.ts';
 import {
   AGENT_BIND_HOST,
@@ -31,11 +32,6 @@ export const AGENT_SESSION_PATTERN = /^[\w.:-]{1,128}$/;
 
 export type AgentVerifyToken = (presented: string) => AgentScope | null;
 
-export interface AutomationHealthReport {
-  status: 'healthy' | 'degraded' | 'unhealthy';
-  reasons: string[];
-}
-
 export interface UserAgentPlaneOptions {
   settings: AgentAccessSettings;
   verifyToken: AgentVerifyToken;
@@ -43,7 +39,7 @@ export interface UserAgentPlaneOptions {
   mail: AgentMailSeam | null;
   sendJournal?: AgentSendJournal | null;
   actionJournal?: AgentActionJournal | null;
-  health?: () => Promise<AutomationHealthReport>;
+  health?: () => Promise<Pick<AutomationHealthReport, 'reasons' | 'status'>>;
   appVersion: string;
   bind?: AgentBindFn;
   /** Gets ports and failures, nothing that a caller has sent. */
@@ -301,7 +297,7 @@ export class UserAgentPlane {
       const message = 'the automation health read is not available';
       return refusal(503, 'health_unavailable', message, 'mail_unavailable');
     }
-    let report: AutomationHealthReport;
+    let report: Awaited<ReturnType<typeof health>>;
     try {
       report = await health();
     } catch {

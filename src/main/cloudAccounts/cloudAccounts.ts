@@ -368,6 +368,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       known: shown,
     } satisfies PlatformInventoryPort,
     isWished,
+    /** Whether the engine brings such mailboxes to this computer. */
+    isRailOn,
 
     /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */
     isOwned: (accountId: AccountId): boolean => rowOf(accountId) !== undefined,

@@ -17,6 +17,15 @@ export function mayLeaveMainProcess(event: EngineEvent): boolean {
   return !SECRET_EVENTS.has(event.event);
 }
 
+/** Answers that hold whole files. Whoever asked hands them on: with megabytes in them, twice would be slow. */
+const LONG_ANSWERS: ReadonlySet<EngineEventName> = new Set([
+  'attachment_result',
+  'raw_message_result',
+  'calendar_events',
+]);
+
+export const isLongAnswer = ({ event }: EngineEvent): boolean => LONG_ANSWERS.has(event);
+
 export function wireEnginePublisher(source: EngineEventSource, send: (event: EngineEvent) => void): () => void {
   return source.onEvent((event) => {
     if (!mayLeaveMainProcess(event)) return;

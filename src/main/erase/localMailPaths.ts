@@ -1,6 +1,7 @@
 /** All files and folders that hold mail beside the user's letters. Anything else in their folder stays. */
 import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { SCREENSHOTS_FOLDER } from '../diag/screenshots.ts';
 import { ATTACHMENT_CACHE_FOLDER } from '../attachments/attachmentCache.ts';
 
 export const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
@@ -25,8 +26,11 @@ export function localMailPaths(storePath: string, vectorPath?: string): string[]
   );
   return [
     ...databases.flatMap(withLogs),
-    ...[IMPORT_CHECKPOINTS_FOLDER, ATTACHMENT_CACHE_FOLDER, ...recovery.map(({ name }) => name)].map((name) =>
-      join(folder, name),
-    ),
+    ...[
+      IMPORT_CHECKPOINTS_FOLDER,
+      ATTACHMENT_CACHE_FOLDER,
+      SCREENSHOTS_FOLDER,
+      ...recovery.map(({ name }) => name),
+    ].map((name) => join(folder, name)),
   ];
 }

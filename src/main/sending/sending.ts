@@ -188,6 +188,8 @@ export function createSending(ports: SendingPorts) {
   return {
     /** Spends a yes to something else than a letter: it is given in the same questions. */
     gate: { validate: gate.validate.bind(gate) },
+    /** How many yeses are not used up yet. */
+    intentCount: () => gate.size(),
     /** For questions that are no letter's. */
     questions: { gate, serializer },
     /** Whatever else sends a letter: the program ends only once that is over, or has taken too long. */

@@ -1,21 +1,14 @@
 /** The two ways on which engine events reach windows. There is no third. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
-import type { EngineEvent, EngineEventName } from '../../engine/events.ts';
+import type { EngineEvent } from '../../engine/events.ts';
 import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { type PlatformRowGate, shouldForwardEngineEventToRenderer } from '../cloudAccounts/refreshPlans.ts';
-import { mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
+import { isLongAnswer, mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
 import { createLatestReports } from './latestReports.ts';
 import { createSyncReports } from './syncReports.ts';
-
-/** Answers to the main process, which hands on what a page has asked for. With megabytes in them, twice would be slow. */
-const LONG_ANSWERS: ReadonlySet<EngineEventName> = new Set([
-  'attachment_result',
-  'raw_message_result',
-  'calendar_events',
-]);
 
 export interface EnginePushPorts {
   engine: EngineEventSource;
@@ -49,7 +42,7 @@ export function createEnginePushes({ engine, mainWindow, platformRowGate }: Engi
   });
 
   function send(page: ContractPushes & Pick<PageContents, 'isDestroyed'>, event: EngineEvent): void {
-    if (!mayLeaveMainProcess(event) || LONG_ANSWERS.has(event.event) || page.isDestroyed()) return;
+    if (!mayLeaveMainProcess(event) || isLongAnswer(event) || page.isDestroyed()) return;
     if (platformRowGate && !shouldForwardEngineEventToRenderer(event, platformRowGate())) return;
     page.send(IPC.engineEvent, event);
   }

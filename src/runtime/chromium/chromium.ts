@@ -134,7 +134,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
         window.contents.reload();
         break;
       case 'toggleDevTools':
-        hostOf(window)?.openDevTools(window);
+        window.openDevTools();
         break;
       case 'minimize':
         hostOf(window)?.minimize(window);
@@ -179,6 +179,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
 
   const hosts = createHosts({
     isHeadless,
+    endsWithLastWindow: platform !== 'darwin' && !isHeadless,
     isQuitting: () => quitting !== undefined,
     async launch(isUnseen) {
       if (!isUnseen && !hasDisplay(platform, env)) {

@@ -303,7 +303,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       ignoreInput(false);
       // The next key is meant for the page, which may be busy, or hang.
       await Promise.race([uncover?.(clicked), delay(LONGEST_UNCOVER_MS)]);
-      browser.tell('Target.closeTarget', { targetId });
+      windows.closeTarget(targetId);
       // It would come in front of the next question.
       if (parent && !parent.isDestroyed() && waitingCount === 0 && isFrontOurs) parent.focus();
     }

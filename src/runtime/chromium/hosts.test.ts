@@ -17,6 +17,7 @@ async function crashAt(timesMs: number[], starts: ('fails' | 'works')[] = []) {
   let isQuitting = false;
   const hosts = createHosts({
     isHeadless: false,
+    endsWithLastWindow: true,
     now: () => now,
     isQuitting: () => isQuitting,
     onQuit: () => assert.fail('nobody quits'),
@@ -31,7 +32,13 @@ async function crashAt(timesMs: number[], starts: ('fails' | 'works')[] = []) {
       return { exited, end: async () => {} } as unknown as Browser;
     },
     createWindows: async () =>
-      ({ hasVisible: () => true, detach() {}, moveTo: async () => {}, closeAll() {} }) as unknown as Windows,
+      ({
+        hasVisible: () => true,
+        isDeserted: () => false,
+        detach() {},
+        moveTo: async () => {},
+        closeAll() {},
+      }) as unknown as Windows,
   });
   await hosts.get();
   for (now of timesMs) {

@@ -2,6 +2,7 @@
  * The browsers that run: one shows the windows, another one without a display may hold pages that nobody is to see.
  * When the first one crashes, a new browser takes its windows over.
  */
+import { setTimeout as wait } from 'node:timers/promises';
 import { CannotShowWindowsError, type Browser } from './browser.ts';
 import type { Windows } from './windows.ts';
 
@@ -14,6 +15,8 @@ export interface Host {
 export interface HostPorts {
   /** Nobody sees any window, so one browser does for all. */
   isHeadless: boolean;
+  /** Whether a browser that shows its windows ends by itself with the last of them. */
+  endsWithLastWindow: boolean;
   launch(isUnseen: boolean): Promise<Browser>;
   createWindows(browser: Browser, isUnseen: boolean): Promise<Windows>;
   isQuitting(): boolean;
@@ -27,6 +30,8 @@ export interface HostPorts {
 /** Crashes so close together have one cause. */
 const ONE_CAUSE_MS = 60_000;
 const MOST_RESTARTS = 2;
+/** It ends within a moment. One that stays is of use after all. */
+const LONGEST_END_MS = 3000;
 
 export function createHosts(ports: HostPorts) {
   const { isHeadless, now = Date.now } = ports;
@@ -63,7 +68,8 @@ export function createHosts(ports: HostPorts) {
       // The next window starts a new one.
       starting.delete(isUnseen);
       drop(host);
-      if (isShown && isOrderly) ports.onQuit();
+      // With the answer to a question before the first window it has nothing left to show, and nobody has quit.
+      if (isShown && isOrderly && !windows.hasOnlyAsked()) ports.onQuit();
     });
   }
 
@@ -94,13 +100,23 @@ export function createHosts(ports: HostPorts) {
     }
   }
 
+  /** Whoever asked it for another window now would get none. */
+  async function isEnding({ isUnseen, browser, windows }: Host): Promise<boolean> {
+    if (!ports.endsWithLastWindow || isUnseen || !windows.isDeserted()) return false;
+    return Promise.race([browser.exited.then(() => true), wait(LONGEST_END_MS, false, { ref: false })]);
+  }
+
   return {
     all: () => [...running],
     /** The one that shows the windows. */
     shown: () => [...running].find((one) => one.isUnseen === isHeadless),
-    get(isUnseen = isHeadless): Promise<Host> {
+    async get(isUnseen = isHeadless): Promise<Host> {
       const known = starting.get(isUnseen);
-      if (known) return known;
+      const host = await known;
+      if (host && !(await isEnding(host))) return host;
+      // Somebody else may have waited for the same, and started another one.
+      const next = starting.get(isUnseen);
+      if (next && next !== known) return next;
       if (ports.isQuitting()) return Promise.reject(new Error('The application is quitting'));
       return keep(isUnseen, start(isUnseen));
     },

@@ -38,6 +38,8 @@ export type Page = ReturnType<typeof createPage>;
 
 /** The script world of the runtime beside each page. */
 const RUNTIME_WORLD = 'tavren-runtime';
+/** That of scripts which are not the program's own. */
+const GUEST_WORLD = 'tavren-guest';
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -56,6 +58,7 @@ export function createPage(id: string, ports: PagePorts) {
   const events = createEmitter<PageEvents>();
   let session: Session | undefined;
   let frames: Frames | undefined;
+  let mainFrameId = '';
   /** The browser's names for those of the scripts that each new document starts with that change. */
   const startScripts = new Map<'bridge' | 'shell', Promise<string>>();
   let policy: NavigationPolicy | undefined;
@@ -252,6 +255,7 @@ export function createPage(id: string, ports: PagePorts) {
   /** What the page is asked from now on waits in the browser until all this is in place. */
   function attach(own: Session, targetId: string) {
     session = own;
+    mainFrameId = targetId;
     isStartPage = true;
     hasShownPage = false;
     hasCrashed = false;
@@ -350,6 +354,23 @@ export function createPage(id: string, ports: PagePorts) {
       shell('reportPaint').catch(ignoreGone);
     },
     runScript: async (expression) => evaluate(live(), expression),
+    async runBeside(script, longestMs) {
+      const own = live();
+      const { executionContextId } = await own.send('Page.createIsolatedWorld', {
+        frameId: mainFrameId,
+        worldName: GUEST_WORLD,
+      });
+      const late = Promise.withResolvers<never>();
+      const timer = setTimeout(() => {
+        own.tell('Runtime.terminateExecution');
+        late.reject(new Error('eval_timeout'));
+      }, longestMs);
+      try {
+        return await Promise.race([evaluate(own, script, executionContextId as number), late.promise]);
+      } finally {
+        clearTimeout(timer);
+      }
+    },
     async capturePage() {
       const { data } = await live().send('Page.captureScreenshot', { format: 'png' });
       return Buffer.from(data as string, 'base64');

@@ -55,6 +55,10 @@ export type Windows = Awaited<ReturnType<typeof createWindows>>;
 
 export async function createWindows(browser: Browser, ports: WindowPorts) {
   const open = new Set<OpenWindow>();
+  let hasShown = false;
+  /** Windows of questions, by the browser's names. */
+  const questions = new Set<string>();
+  let hasAsked = false;
   const entryOf = (window: AppWindow) => [...open].find((one) => one.window === window);
   const showing = (targetId: string) => [...open].find((one) => one.target()?.targetId === targetId);
   const connect = (to: Browser) =>
@@ -83,6 +87,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     let isMinimized = false;
     let isDestroyed = false;
     let onTurnedTo: ((key?: string) => void) | undefined;
+    let devTools: Promise<string | undefined> | undefined;
 
     async function setBounds(change: object) {
       if (windowId !== undefined) await targets.browser.send('Browser.setWindowBounds', { windowId, bounds: change });
@@ -164,6 +169,17 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       setTitle(text) {
         page.contents.runScript(`document.title = ${JSON.stringify(text)}`).catch(ignoreGone);
       },
+      openDevTools() {
+        const opening = targets.browser.send('Target.openDevTools', { targetId: target?.targetId });
+        devTools = opening.then(
+          (answer) => answer.targetId as string,
+          () => undefined,
+        );
+      },
+      closeDevTools() {
+        void devTools?.then((targetId) => targetId && targets.browser.tell('Target.closeTarget', { targetId }));
+        devTools = undefined;
+      },
       setBackgroundColor: (color) => ports.onBackgroundColor(window, color),
       on: events.on,
     };
@@ -238,6 +254,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       },
     };
     open.add(entry);
+    hasShown = true;
     try {
       await appear(wanted);
     } catch (error) {
@@ -259,7 +276,21 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     /** Settles when the present browser has ended. */
     ended: () => targets.ended,
     createWindow,
-    openTarget: (place: Place) => targets.openTarget(place),
+    /** For a question. */
+    async openTarget(place: Place): Promise<Target> {
+      const target = await targets.openTarget(place);
+      questions.add(target.targetId);
+      hasAsked = true;
+      return target;
+    },
+    closeTarget(targetId: string): void {
+      questions.delete(targetId);
+      targets.browser.tell('Target.closeTarget', { targetId });
+    },
+    /** It has only asked something, before there was any window of the application. */
+    hasOnlyAsked: () => hasAsked && !hasShown,
+    /** The last window in it has closed. */
+    isDeserted: () => (hasShown || hasAsked) && open.size + questions.size === 0,
     windowOf: (target: Target) => targets.windowOf(target),
     openHiddenTarget: (place: Place) => targets.openHiddenTarget(place),
     openPrivateTarget: (size: Place['size'], over?: Rectangle) => targets.openPrivateTarget(size, over),
@@ -271,9 +302,6 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     minimize: (window: AppWindow) => entryOf(window)?.minimize(),
     /** Until the returned function is called, the window takes no input and says when the user turns to it, and by which key. */
     cover: (window: AppWindow, onTurnedTo: (key?: string) => void) => entryOf(window)?.cover(onTurnedTo),
-    openDevTools(window: AppWindow) {
-      targets.browser.tell('Target.openDevTools', { targetId: entryOf(window)?.target()?.targetId });
-    },
     async startFileDrag(contents: PageContents, drag: FileDrag): Promise<boolean> {
       const { page, target } = [...open].find(({ window }) => window.contents === contents) ?? {};
       const session = page?.session();

@@ -1,0 +1,50 @@
+/** All mailboxes that anybody here knows, a try of a configuration, and the adding and removing of test accounts alone. */
+import { isRecord } from '../../../../bridge/values.ts';
+import type { ClientCommand } from '../../../engine/commands.ts';
+import type { DiagHandler } from '../diagContext.ts';
+import { json, sendError } from '../router.ts';
+import { buildMergedAccounts, readAllRegistries } from './accountsRead.ts';
+import { forwardToEngine } from './engine.ts';
+import { bodyFields, parseBody } from './requestBody.ts';
+import { forbiddenConfig, mayBeRemoved, obstacleToAdding, TEST_ACCOUNT_RULE } from './testAccounts.ts';
+
+/** The configuration in a body, or why it is none. */
+function readConfig(body: string): { config: object } | { fault: string } {
+  const { config } = bodyFields(body);
+  if (!isRecord(config)) return { fault: "field 'config' (AccountConfig) is required" };
+  const fault = forbiddenConfig(config);
+  return fault ? { fault } : { config };
+}
+
+export const registerAccounts: DiagHandler = (router, context) => {
+  const command = (name: string, fields: object) =>
+    ({ command: name, request_id: context.engineRequestId(), ...fields }) as ClientCommand;
+
+  router.add('GET', '/accounts', async (_request, response) => {
+    const { rows, registriesUnavailable } = await buildMergedAccounts(context);
+    return json(response, 200, { accounts: rows, registriesUnavailable });
+  });
+
+  router.add('POST', '/accounts/test', async (_request, response, { body }) => {
+    const read = readConfig(body);
+    if ('fault' in read) return sendError(response, 400, 'bad_command', read.fault);
+    return forwardToEngine(context, response, command('test_account', { config: read.config }));
+  });
+
+  router.add('POST', '/accounts/test-add', async (_request, response, { body }) => {
+    const read = readConfig(body);
+    if ('fault' in read) return sendError(response, 400, 'bad_command', read.fault);
+    const obstacle = obstacleToAdding(read.config, await readAllRegistries(context));
+    if (obstacle) return sendError(response, 403, 'not_test_account', obstacle);
+    return forwardToEngine(context, response, command('add_account', { config: read.config }));
+  });
+
+  router.add('DELETE', '/accounts/:id', async (_request, response, { params, body }) => {
+    parseBody(body);
+    const accountId = params['id']!;
+    if (!mayBeRemoved(accountId, await readAllRegistries(context))) {
+      return sendError(response, 403, 'not_test_account', TEST_ACCOUNT_RULE);
+    }
+    return forwardToEngine(context, response, command('remove_account', { account_id: accountId }));
+  });
+};

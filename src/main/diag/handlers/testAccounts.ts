@@ -1,0 +1,48 @@
+/** Which mailboxes may be added and removed from outside, and what the engine may be told of one. */
+import { fieldsOf, isNonEmptyText } from '../../../../bridge/values.ts';
+import { isPlatformShapedAccountId } from '../../../engine/accounts.ts';
+import { REGISTRY_SOURCES, rowsOf, type AllRegistries } from './accountsRead.ts';
+
+const TEST_ID_ALLOWLIST: ReadonlySet<string> = new Set(['local:diag-test-1', 'local:diag-test-2']);
+
+export const TEST_ACCOUNT_RULE =
+  "only test accounts may be changed here: an address that begins with 'test+', or the id local:diag-test-1 or local:diag-test-2";
+
+const isTestAddress = (email: unknown) => typeof email === 'string' && /^test\+[^@]*@[^@]+$/i.test(email);
+
+export const isTestId = (accountId: unknown): boolean => TEST_ID_ALLOWLIST.has(accountId as string);
+
+/**
+ * Why a configuration goes to nobody; undefined for one that may. With a sign-in of the user's own provider the engine would
+ * bring its token along, to whatever server the caller names.
+ */
+export function forbiddenConfig(config: object): string | undefined {
+  const { oauth } = fieldsOf(config);
+  return oauth === undefined || oauth === null ? undefined : "a config with 'oauth' is never passed on";
+}
+
+/** The addresses under which it was set up; undefined where nobody can tell. */
+function addressesOf(accountId: string, registries: AllRegistries): string[] | undefined {
+  if (!registries.engine.ok || !registries.native.ok) return undefined;
+  const rows = REGISTRY_SOURCES.flatMap((source) => rowsOf(registries[source]));
+  return rows.filter(({ account_id }) => account_id === accountId).map(({ email }) => email);
+}
+
+/** Why it may not be added; undefined when it may. No test takes the place of a mailbox of the user's. */
+export function obstacleToAdding(config: object, registries: AllRegistries): string | undefined {
+  const { account_id: accountId, email } = fieldsOf(config);
+  if (isTestId(accountId)) return undefined;
+  if (!isTestAddress(email)) return TEST_ACCOUNT_RULE;
+  if (!isNonEmptyText(accountId)) return "field 'account_id' must be a non-empty string";
+  const taken = addressesOf(accountId, registries);
+  if (!taken) return 'nobody can tell now whether this id is taken';
+  const isFree = taken.every(isTestAddress) && !isPlatformShapedAccountId(accountId);
+  return isFree ? undefined : `'${accountId}' is no test account`;
+}
+
+/** By the address that it was set up with, whatever a caller says. */
+export function mayBeRemoved(accountId: string, registries: AllRegistries): boolean {
+  if (isTestId(accountId)) return true;
+  const addresses = addressesOf(accountId, registries) ?? [];
+  return addresses.length > 0 && addresses.every(isTestAddress);
+}

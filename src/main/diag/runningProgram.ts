@@ -1,0 +1,36 @@
+/** The running program, as the routes for diagnostics read it. */
+import type { AccountSummary } from '../../engine/accounts.ts';
+import { startAnew } from '../engine/channels.ts';
+import type { DiagContext } from './diagContext.ts';
+import type { DiagnosticsPorts } from './diagnostics.ts';
+
+export function createDiagContext(ports: DiagnosticsPorts & { startedAtMs: number }): DiagContext {
+  const { engine, reader, cloud, cloudAccounts, flags } = ports;
+  const { supervisor } = engine;
+
+  async function engineList(): Promise<AccountSummary[]> {
+    const answer = await supervisor.sendCommand({ command: 'list_accounts', request_id: supervisor.nextRequestId() });
+    if (answer.event === 'accounts') return answer.accounts;
+    const why = answer.event === 'error' ? answer.message : `unexpected event '${answer.event}'`;
+    throw new Error(`list_accounts failed: ${why}`);
+  }
+
+  return {
+    status: () => supervisor.status(),
+    supervisor,
+    engineRequestId: () => supervisor.nextRequestId(),
+    engineRestart: async () => startAnew(supervisor),
+    engineLogPath: engine.logPath,
+    reader: reader.store(),
+    folderCounts: () => reader.store().folderCounts(),
+    accounts: { engineList, platformList: cloudAccounts.source.listResult, nativeList: ports.nativeAccounts },
+    authState: cloud.runtime.authState,
+    appVersion: ports.version,
+    startedAtMs: ports.startedAtMs,
+    get env() {
+      return { ...flags(), dbPath: engine.storePath, engineBinaryPath: engine.programPath() };
+    },
+    intentNonceCount: ports.intentCount,
+    isErasing: ports.isErasing,
+  };
+}
