@@ -641,6 +641,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
     tokens: agentTokens,
+    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
     journals: agentJournals,
     mail: () => mailTools.localAgents,
     health: (auditStore) => automationHealth.report(auditStore),

@@ -66,3 +66,38 @@ for (const { name, timesMs, starts, outcome } of [
     assert.deepEqual(await crashAt(timesMs, [...(starts ?? [])]), outcome);
   });
 }
+
+test('a browser that ends with the answer to a first question is no quit, and the mail window gets another one', async () => {
+  const exits: ((isOrderly: boolean) => void)[] = [];
+  let hasOnlyAsked = true;
+  let quits = 0;
+  const hosts = createHosts({
+    isHeadless: false,
+    endsWithLastWindow: true,
+    isQuitting: () => false,
+    onQuit: () => (quits += 1),
+    onLost: assert.fail,
+    async launch() {
+      const { promise: exited, resolve } = Promise.withResolvers<boolean>();
+      exits.push(resolve);
+      return { exited } as unknown as Browser;
+    },
+    createWindows: async () =>
+      ({
+        hasVisible: () => false,
+        hasOnlyAsked: () => hasOnlyAsked,
+        isDeserted: () => exits.length === 1,
+        closeAll() {},
+      }) as unknown as Windows,
+  });
+  const first = await hosts.get();
+  // Asked for while the first one is still closing.
+  const [next, other] = [hosts.get(), hosts.get()];
+  exits[0]!(true);
+  assert.ok((await next) !== first && (await next) === (await other));
+  assert.deepEqual([exits.length, quits], [2, 0]);
+  hasOnlyAsked = false;
+  exits[1]!(true);
+  await nextTurn();
+  assert.equal(quits, 1);
+});
