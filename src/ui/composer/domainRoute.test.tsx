@@ -20,7 +20,7 @@ Range.prototype.getBoundingClientRect = () => new DOMRect();
 Element.prototype.scrollIntoView = () => {};
 document.elementFromPoint = () => null;
 
-const FACTS = factsOf(accountOf('ann', 'ann@home.example'));
+const FACTS = factsOf(accountOf('ann', 'ann@home.example'), accountOf('bea', 'bea@home.example'));
 const READY: DomainSendStatus = {
   encryptionAvailable: true,
   configured: true,
@@ -133,6 +133,8 @@ test('what may have left is not sent again on either way, until that is settled 
   assert.equal(screen.queryByRole('button', { name: 'Send as a new message' }), null);
   const { draftId } = post.fromDomain.requests[0]!;
   post.outbox.push({ id: draftId, rail: 'resend', draftId } as never);
+  // In another mailbox it is another draft, with the same words.
+  act(() => desk.snapshot().unfolded!.session.chooseSender('bea', 'bea@home.example'));
   for (const isMailbox of [false, true]) {
     assert.equal(screen.getByRole<HTMLButtonElement>('button', { name: 'Review & Send' }).disabled, true);
     await press('Back to editing');

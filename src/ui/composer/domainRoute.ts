@@ -11,7 +11,7 @@ import {
   parseResendSendFields,
   type ResendSendFields,
 } from '../../shared/sending/domainSend.ts';
-import type { SendFailure } from '../../shared/sending/sendOutcome.ts';
+import { DOUBTS, type SendFailure } from '../../shared/sending/sendOutcome.ts';
 import { createStore } from '../createStore.ts';
 import { domainSendStatus, verifiedDomainsOf, type TavrenDomainSendBridge } from '../domainSendStatus.ts';
 import { shownFailure } from '../shownFailure.ts';
@@ -107,8 +107,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     subscribe,
     canSend: send !== undefined,
 
-    /** Whether it may have left, as far as this window has heard. */
-    isDoubtful: () => doubtful?.draftId === session.snapshot().draft.draftId,
+    /** Whether it may have left, as far as this window has heard; also after it went over to another mailbox. */
+    isDoubtful: () => doubtful !== undefined,
     /** Also for whoever is about to send it from its mailbox: says so once more, unless that was settled in the Outbox. */
     async isStillDoubtful(): Promise<boolean> {
       const items = (await outboxList().catch(() => null)) as OutboxItem[] | null;
@@ -170,6 +170,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
         } else if (answer.outcome === 'unknown') {
           tell({ kind: 'failed', reason: { fate: 'uncertain', cause: 'domain_unknown', detail: answer.error } });
           doubtful = { draftId, notice: snapshot().notice };
+        } else if (answer.refusal === 'may_have_left') {
+          tell({ kind: 'failed', reason: { fate: 'uncertain', cause: DOUBTS.inJournal } });
         } else {
           refuse(answer.error);
           void status.load();
