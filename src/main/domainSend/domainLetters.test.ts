@@ -6,6 +6,7 @@ import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import { testSeal } from '../drafts/sampleDraft.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';
@@ -108,7 +109,7 @@ test('a letter that Resend refused is written on, and what waited in the outbox 
   assert.deepEqual([stateOf(), waiting()], ['sent', []]);
 });
 
-test('nothing is posted of a letter that its mailbox sends or may have sent, or of which no record can be kept', async () => {
+test('nothing is posted of a letter that its mailbox sends or may have sent, during an erase, or without a record', async () => {
   const open = (wasHandedOver?: boolean) => start(mkdtempSync(join(tmpdir(), 'domain-letters-')), wasHandedOver);
   const scheduled = open();
   scheduled.letters.schedule('acc:a', 'd');
@@ -116,6 +117,10 @@ test('nothing is posted of a letter that its mailbox sends or may have sent, or 
   assert.match(later.ok ? '' : later.error, /scheduled to be sent later/);
   const handedOver = await open(true).leave(LETTER, never);
   assert.equal(handedOver.ok || handedOver.refusal, 'may_have_left');
+  acquireEraseSendBarrier();
+  const erasing = await open().leave(LETTER, never);
+  releaseEraseSendBarrier();
+  assert.match(erasing.ok ? '' : erasing.error, /being erased; nothing was sent$/);
   const cc = Array.from({ length: 101 }, (_, index) => `a${index}@two.example`);
   const unrecorded = await open().leave({ ...LETTER, cc }, never);
   assert.match(unrecorded.ok ? '' : unrecorded.error, /^Nothing was sent: the Outbox can’t keep/);

@@ -9,10 +9,12 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { DOUBTS, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import { describeRejection } from '../../shared/sending/sendWords.ts';
+import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 import { hashedName } from '../files/hashedName.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { Outbox } from '../outbox/outbox.ts';
+import { ERASING } from './assistantRoute.ts';
 import type { ComposerDraft } from './composerRoute.ts';
 
 export const DOMAIN_LETTERS_FOLDER = 'domain-letters';
@@ -61,6 +63,7 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
   ): Promise<DomainSendComposeResult> {
     const { accountId, draftId } = letter;
     if (!accountId || !draftId) return NAMELESS;
+    if (eraseSendBarrierHeld()) return refuse(ERASING);
     const refusal = letters.refusalOf('send', accountId, draftId);
     if (refusal === 'not_confirmed') return ENDED;
     if (refusal) return refuse(describeRejection({ fate: 'stopped', cause: refusal }, 'idle'));
