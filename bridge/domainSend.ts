@@ -42,5 +42,5 @@ export interface DomainSendComposeRequest {
 
 export type DomainSendComposeResult =
   | { ok: true; sendId: string; receipt: { id: string; status: 'submitted' } }
-  /** `unknown`: it may have left. Otherwise nothing did. */
-  | { ok: false; error: string; refusal?: 'attachment'; outcome?: 'unknown' };
+  /** `unknown`: it may have left. Otherwise nothing did, but what its mailbox may have sent before. */
+  | { ok: false; error: string; refusal?: 'attachment' | 'may_have_left'; outcome?: 'unknown' };

@@ -150,6 +150,8 @@ test('an agent sends after a yes what that showed, reads what became of it, and 
   resend.emails.at(-1)!.event = 'delivered';
   const delivery = await call('POST /mail/send_delivery', { provider_id });
   assert.match(String(delivery.body['output']), /"event":"delivered"/);
+  const record = readFileSync(join(folder, 'profile', 'tavren-mail-agent-sends.jsonl'), 'utf8');
+  assert.match(record.trimEnd().split('\n').at(-1)!, /"delivered"/);
   const before = resend.emails.length;
   assert.notEqual((await call('POST /mail/send_domain', letter('Ferry'))).body['ok'], true);
 

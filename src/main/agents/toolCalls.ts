@@ -149,7 +149,7 @@ function claimSend(
 }
 
 function keepDelivery(args: ToolArguments, output: string, { sendJournal, log }: ToolCallPorts): void {
-  const { last_event: event } = outputOf(output);
+  const event = outputObject(output, 'delivery')?.['event'];
   const providerId = args['provider_id'];
   const sent = sendJournal?.recent().find((one) => one.outcome === 'sent' && one.providerId === providerId);
   if (!sent || !isNonEmptyText(event) || !isNonEmptyText(providerId)) return;

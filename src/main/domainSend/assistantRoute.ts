@@ -4,6 +4,7 @@
  */
 import { fieldsOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
+import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import type { ConfirmedSendLedger } from '../sending/confirmedSendLedger.ts';
 import { resendSendBind } from '../sending/digests.ts';
 import type { IntentNonceStore } from '../sending/intentNonceStore.ts';
@@ -20,6 +21,8 @@ export interface DomainSendHandlerPorts {
   /** Gets a line for each call, without any address or text. */
   audit?: (line: string) => void;
 }
+
+export const ERASING = 'Local mail is being erased; nothing was sent';
 
 export type DomainSendHandler = (request: unknown) => Promise<DomainSendResult>;
 
@@ -48,6 +51,8 @@ export function createDomainSendHandler({
     if (confirmed.operationId !== sendId || resendSendBind(sendId, fields) !== confirmed.bind) {
       return refuse('payload_mismatch', 'the confirmed message does not match; nothing was sent');
     }
+
+    if (eraseSendBarrierHeld()) return refuse('local_mail_erasing', ERASING);
 
     const { from, to, cc, bcc, subject } = fields;
     const tag = `send=${sendId.slice(0, 8)} to=${to.length} cc=${cc.length} bcc=${bcc.length}`;

@@ -6,6 +6,7 @@ import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import { testSeal } from '../drafts/sampleDraft.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';
@@ -25,8 +26,8 @@ const LETTER = {
   attachmentCount: 0,
 };
 
-function start(userData: string) {
-  const letters = createLetters({ windows: () => [], wasHandedOver: () => false });
+function start(userData: string, wasHandedOver = false) {
+  const letters = createLetters({ windows: () => [], wasHandedOver: () => wasHandedOver });
   const outbox = createOutbox({
     userData,
     settings: buildPersistentStore(userData),
@@ -39,9 +40,12 @@ function start(userData: string) {
     dropConsent: () => {},
   });
   const leave = createDomainLetters({ userData, letters, outbox });
+  const channels = new Map<string, (...args: unknown[]) => unknown>();
+  outbox.registerChannels({ handle: (name: string, handler: never) => channels.set(name, handler) } as never);
+  const ask = (name: string, ...args: unknown[]) => channels.get(name)!({}, ...args);
   const stateOf = () => letters.stateOf('acc:a', 'd');
   const waiting = () => outbox.list().map(({ subject, status, rail }) => [subject, status, rail]);
-  return { leave, letters, outbox, stateOf, waiting };
+  return { ask, leave, letters, outbox, stateOf, waiting };
 }
 
 const SENT: DomainSendComposeResult = { ok: true, sendId: 's', receipt: { id: 'r', status: 'submitted' } };
@@ -73,7 +77,7 @@ test.for<[what: string, die: boolean]>([
   const first = start(userData);
   if (die) void first.leave(LETTER, () => new Promise(() => {}));
   else await first.leave(LETTER, async () => LOST);
-  const { leave, letters, outbox, stateOf, waiting } = start(userData);
+  const { ask, leave, letters, outbox, stateOf, waiting } = start(userData);
   outbox.noteVersion('acc:a', 'd', Date.now() + 1);
   assert.deepEqual([stateOf(), waiting()], ['unanswered', [['Boats', 'uncertain', 'resend']]]);
   assert.deepEqual(
@@ -87,14 +91,37 @@ test.for<[what: string, die: boolean]>([
     reason: 'not_in_outbox',
   });
 
-  const channels = new Map<string, (...args: unknown[]) => unknown>();
-  outbox.registerChannels({ handle: (name: string, handler: never) => channels.set(name, handler) } as never);
-  channels.get(IPC.outboxRemove)!({}, 'd');
+  ask(IPC.outboxRemove, outbox.list()[0]!.id);
   assert.deepEqual([stateOf(), waiting()], ['written', []]);
 });
 
-test('a letter that Resend refused is written on', async () => {
-  const { leave, stateOf, waiting } = start(mkdtempSync(join(tmpdir(), 'domain-letters-')));
-  await leave(LETTER, async () => ({ ok: false, error: 'quota' }));
+test('a letter that Resend refused is written on, and what waited in the outbox still waits', async () => {
+  const { ask, leave, stateOf, waiting } = start(mkdtempSync(join(tmpdir(), 'domain-letters-')));
+  const refuse = async () => ({ ok: false, error: 'quota' }) as const;
+  await leave(LETTER, refuse);
   assert.deepEqual([stateOf(), waiting()], ['written', []]);
+  const { accountId, draftId, to, subject } = LETTER;
+  const item = { id: draftId, accountId, draftId, to, subject, rail: 'native', rfc822: 'x', idempotencyKey: draftId };
+  await ask(IPC.outboxEnqueue, item);
+  await leave(LETTER, refuse);
+  assert.deepEqual([stateOf(), waiting()], ['in_outbox', [['Boats', 'queued', 'native']]]);
+  await leave(LETTER, async () => SENT);
+  assert.deepEqual([stateOf(), waiting()], ['sent', []]);
+});
+
+test('nothing is posted of a letter that its mailbox sends or may have sent, during an erase, or without a record', async () => {
+  const open = (wasHandedOver?: boolean) => start(mkdtempSync(join(tmpdir(), 'domain-letters-')), wasHandedOver);
+  const scheduled = open();
+  scheduled.letters.schedule('acc:a', 'd');
+  const later = await scheduled.leave(LETTER, never);
+  assert.match(later.ok ? '' : later.error, /scheduled to be sent later/);
+  const handedOver = await open(true).leave(LETTER, never);
+  assert.equal(handedOver.ok || handedOver.refusal, 'may_have_left');
+  acquireEraseSendBarrier();
+  const erasing = await open().leave(LETTER, never);
+  releaseEraseSendBarrier();
+  assert.match(erasing.ok ? '' : erasing.error, /being erased; nothing was sent$/);
+  const cc = Array.from({ length: 101 }, (_, index) => `a${index}@two.example`);
+  const unrecorded = await open().leave({ ...LETTER, cc }, never);
+  assert.match(unrecorded.ok ? '' : unrecorded.error, /^Nothing was sent: the Outbox can’t keep/);
 });

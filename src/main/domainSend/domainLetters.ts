@@ -9,17 +9,19 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { DOUBTS, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import { describeRejection } from '../../shared/sending/sendWords.ts';
+import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 import { hashedName } from '../files/hashedName.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { Outbox } from '../outbox/outbox.ts';
+import { ERASING } from './assistantRoute.ts';
 import type { ComposerDraft } from './composerRoute.ts';
 
 export const DOMAIN_LETTERS_FOLDER = 'domain-letters';
 
 export interface DomainLettersPorts {
   userData: string;
-  letters: Pick<Letters, 'begin' | 'end' | 'lookIn' | 'refusalOf'>;
+  letters: Pick<Letters, 'begin' | 'end' | 'lookIn' | 'refusalOf' | 'stateOf' | 'wasHandedOver'>;
   outbox: Pick<Outbox, 'keepDomainLetter' | 'settle'>;
 }
 
@@ -28,6 +30,10 @@ const refuse = (error: string) => ({ ok: false, error }) as const;
 /** Every letter of a composer names its draft. One that didn't could be sent twice. */
 const NAMELESS = refuse('the message names no draft; nothing was sent');
 const ENDED = refuse('This message was already sent, or discarded. Nothing more was sent.');
+const MAY_HAVE_LEFT = 'This message may already have left from its mailbox. Nothing more was sent.';
+const UNRECORDED = refuse(
+  'Nothing was sent: the Outbox can’t keep this message while it leaves. It may be full, or the message too long or for too many people.',
+);
 
 export function createDomainLetters({ userData, letters, outbox }: DomainLettersPorts) {
   const folder = join(userData, DOMAIN_LETTERS_FOLDER);
@@ -43,24 +49,36 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     }
   }
 
+  /** The mail engine refuses these by itself, and has no part in this send. */
+  function engineRefusalOf(accountId: AccountId, draftId: string) {
+    const state = letters.stateOf(accountId, draftId);
+    if (state === 'scheduled') return refuse(describeRejection({ fate: 'stopped', cause: 'scheduled' }, 'idle'));
+    const mayHaveLeft = state === 'uncertain' || letters.wasHandedOver(accountId, draftId);
+    return mayHaveLeft ? ({ ...refuse(MAY_HAVE_LEFT), refusal: 'may_have_left' } as const) : undefined;
+  }
+
   return async function leave(
     letter: ComposerDraft,
     send: () => Promise<DomainSendComposeResult>,
   ): Promise<DomainSendComposeResult> {
     const { accountId, draftId } = letter;
     if (!accountId || !draftId) return NAMELESS;
+    if (eraseSendBarrierHeld()) return refuse(ERASING);
     const refusal = letters.refusalOf('send', accountId, draftId);
     if (refusal === 'not_confirmed') return ENDED;
     if (refusal) return refuse(describeRejection({ fate: 'stopped', cause: refusal }, 'idle'));
+    const engineRefusal = engineRefusalOf(accountId, draftId);
+    if (engineRefusal) return engineRefusal;
+    const id = `domain:${draftId}`;
     const stop = letters.begin(accountId, draftId, 'leaving');
     try {
-      outbox.keepDomainLetter(letter);
+      if (!outbox.keepDomainLetter(id, letter)) return UNRECORDED;
       const result = await send();
       if (result.ok) {
         markAsSent(accountId, draftId);
         letters.end(accountId, draftId, 'sent');
       }
-      outbox.settle(draftId, outcomeOf(result), false);
+      outbox.settle(id, outcomeOf(result), false);
       return result;
     } finally {
       stop();

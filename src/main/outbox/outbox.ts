@@ -149,10 +149,11 @@ export function createOutbox(ports: OutboxPorts) {
     }
   }
 
-  function keepWhileLeaving(accountId: AccountId, letter: LetterFields & { id: string }): void {
+  function keepWhileLeaving(accountId: AccountId, letter: LetterFields & { id: string }): boolean {
     begunMs.set(letter.id, now());
     const { refused } = store.enqueue(letter, latest.get(draftLockKey(accountId, letter.id)), 'sending');
-    if (refused) console.warn(`[tavren-mail][outbox] a letter leaves without a record: ${refused}`);
+    if (refused) console.warn(`[tavren-mail][outbox] no record of a letter that leaves: ${refused}`);
+    return !refused;
   }
 
   /** Nothing of it is left to be tried again. */
@@ -165,10 +166,11 @@ export function createOutbox(ports: OutboxPorts) {
   letters.follow(forgetDraft);
   letters.lookIn((accountId, draftId) => {
     try {
-      const row = store.readRows().find(isOfDraft(accountId, draftId));
+      const rows = store.readRows().filter(isOfDraft(accountId, draftId));
+      if (rows.some(({ rail }) => rail === 'resend')) return 'unanswered';
+      const [row] = rows;
       // What was written since is no longer what waits here.
       if (!row || row.isOutdated) return undefined;
-      if (row.rail === 'resend') return 'unanswered';
       const isInDoubt = row.status === 'uncertain' || (isInterrupted(row) && mayHaveLeft(row));
       return isInDoubt ? 'uncertain' : 'in_outbox';
     } catch {
@@ -261,12 +263,17 @@ export function createOutbox(ports: OutboxPorts) {
       });
     },
 
-    /** The same for one that leaves from a domain of the user's own. Nobody sends it from here. */
-    keepDomainLetter({ accountId, draftId, from, to, cc, bcc, subject, html, text }: DomainSendComposeRequest): void {
-      const letter = { accountId, to, cc, bcc, subject, html, text, idempotencyKey: draftId };
-      attempt('a send could not be marked', () =>
-        keepWhileLeaving(accountId, { ...letter, id: draftId, rail: 'resend', fromIdentity: from }),
-      );
+    /**
+     * The same for one that leaves from a domain of the user's own. Nobody sends it from here, and what waits here of the same
+     * draft stays until it has left. False where it can't be kept: without a record it might be sent twice.
+     */
+    keepDomainLetter(id: string, { from, ...letter }: DomainSendComposeRequest): boolean {
+      let isKept = false;
+      const named = { id, rail: 'resend', idempotencyKey: id, fromIdentity: from };
+      attempt('a send could not be marked', () => {
+        isKept = keepWhileLeaving(letter.accountId, { ...letter, ...named });
+      });
+      return isKept;
     },
 
     /** Also where its page is gone, which would say the same. */

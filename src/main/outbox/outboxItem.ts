@@ -92,15 +92,16 @@ export function sanitizeItem(
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) return refuse('attachments');
   const isAddressed = data.to.length + data.cc.length + data.bcc.length > 0;
-  const hasMessage = data.rail !== 'native' || (data.draftId !== '' && (data.rfc822 !== '' || letter !== undefined));
+  const isComplete = data.rail !== 'native' || data.rfc822 !== '' || letter !== undefined;
+  const hasMessage = data.rail === 'platform' || (data.draftId !== '' && isComplete);
   if (!isAddressed || !hasMessage) return refuse('incomplete');
   const reason = data.status === 'sending' ? '' : errorTextOf(error);
   return {
     ok: true,
     row: {
       ...fields,
-      // Others know no drafts: the letter goes by its operation, which is named after its draft.
-      draftId: data.rail === 'native' ? data.draftId : data.id,
+      // The cloud knows no drafts: the letter goes by its operation, which is named after its draft.
+      draftId: data.rail === 'platform' ? data.id : data.draftId,
       attachments,
       createdAt: data.createdAt ?? now,
       ...(reason && { error: reason }),

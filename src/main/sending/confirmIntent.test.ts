@@ -156,6 +156,8 @@ test('only the main process itself may ask for the assistant and for the user’
   assert.deepEqual(ledger.take(sent.token)?.resend?.to, ['bob@two.test']);
   assert.match(asked[0]!.message, /assistant/);
   assert.match(asked[1]!.detail, /^From: ann@one\.test — domain send through your Resend account\n/);
+  assert.ok((await confirm(domain({ send: { ...domain().send, reply_to: 'eve@far.test' } }))).ok);
+  assert.match(asked[2]!.detail, /^Answers go to: eve@far\.test$/m);
   for (const change of [{ deadline: undefined }, { operationId: 'short' }, { send: {} }]) {
     assert.deepEqual(await confirm(domain(change)), { ok: false, reason: 'bad_request' });
   }

@@ -204,10 +204,11 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     const parsed = parseResendSendFields(request['send']);
     if (!parsed.ok || !SEND_ID_PATTERN.test(sendId) || request['deadline'] === undefined) return BAD_REQUEST;
     const { fields } = parsed;
-    const hidden = hiddenRecipients(fields);
+    const recipients = { ...fields, answersTo: fields.reply_to };
+    const hidden = hiddenRecipients(recipients);
     if (hidden) return hidden;
     const prompt = describeSend(source, {
-      ...fields,
+      ...recipients,
       from: `${fields.from} — domain send through your Resend account`,
       sendAs: '',
       attachments: [],

@@ -186,8 +186,11 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   const [explained, setExplained] = useState<string | null>(null);
   const isExplained = hint !== null && explained === hint;
   const waivable = blocker?.kind === 'content' ? blocker.reasons : [];
+  // From a domain nothing leaves without them.
   const isOnlyWaivable =
-    waivable.length > 0 && waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
+    !domain.isChosen &&
+    waivable.length > 0 &&
+    waivable.every((reason) => reason === 'no_to' || reason === 'no_subject');
   // Whoever moved it into a window of its own stood in its text, and types on.
   const isMovedHere = !openPopout && opening.mode.kind === 'draft';
   const firstField = isMovedHere ? 'body' : firstFieldOf(opening.mode);
@@ -250,6 +253,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
     goToText();
     await session.keep();
+    sending.domain.handOver();
     const answer = await openPopout!(draft.draftId);
     setMoving(false);
     if (answer.ok) await session.keep();

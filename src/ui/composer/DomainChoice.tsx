@@ -17,7 +17,19 @@ function reasonOf(load: DomainSendLoad): { short: string; whole?: string } {
 export function DomainChoice({ domain, isDisabled }: { domain: DomainRoute; isDisabled: boolean }) {
   const { isChosen } = useSyncExternalStore(domain.subscribe, domain.snapshot);
   const load = useSyncExternalStore(domainSendStatus.subscribe, domainSendStatus.snapshot);
-  useEffect(() => void domainSendStatus.load(), []);
+  useEffect(() => {
+    void domainSendStatus.load();
+    // The key may come from another window, and the connection back.
+    const lookAgain = () => {
+      if (verifiedDomainsOf(domainSendStatus.snapshot()).length === 0) void domainSendStatus.load();
+    };
+    window.addEventListener('focus', lookAgain);
+    window.addEventListener('online', lookAgain);
+    return () => {
+      window.removeEventListener('focus', lookAgain);
+      window.removeEventListener('online', lookAgain);
+    };
+  }, []);
   const isAvailable = domain.canSend && verifiedDomainsOf(load).length > 0;
   const { short, whole = short } = reasonOf(load);
   return (

@@ -1,5 +1,5 @@
 /** How letters begin and leave by default, kept in the window's storage. What cannot be read counts as the default, and says so. */
-import { isRecord } from '../../../bridge/values.ts';
+import { fieldsOf, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { pageStorage, type ListStorage } from '../storedList.ts';
 
@@ -21,6 +21,7 @@ interface ComposePrefs {
   /** By account. */
   formats?: unknown;
   domainFrom?: unknown;
+  domainLetter?: unknown;
 }
 
 type Stored = { kind: 'read'; prefs: ComposePrefs } | { kind: 'damaged' } | { kind: 'unreachable' };
@@ -90,6 +91,21 @@ export function readDomainFrom(storage = pageStorage()): string {
 
 export const writeDomainFrom = (domainFrom: string, storage = pageStorage()): ComposePrefWritten<never> =>
   changePrefs(storage, (prefs) => ({ ...prefs, domainFrom }));
+
+/** A letter that was to leave from a domain goes over to a window of its own, and still is to. */
+export const handOverDomainLetter = (
+  domainLetter: { draftId: string; from: string },
+  storage = pageStorage(),
+): ComposePrefWritten<never> => changePrefs(storage, (prefs) => ({ ...prefs, domainLetter }));
+
+/** As whom it is to leave; undefined for any other letter. */
+export function takeDomainLetter(draftId: string, storage = pageStorage()): string | undefined {
+  const stored = readPrefs(storage);
+  const { draftId: handedOver, from } = fieldsOf(stored.kind === 'read' ? stored.prefs.domainLetter : undefined);
+  if (handedOver !== draftId || typeof from !== 'string') return undefined;
+  changePrefs(storage, ({ domainLetter: _, ...prefs }) => prefs);
+  return from;
+}
 
 // ---------------------------------------------------------------------------------------- format
 

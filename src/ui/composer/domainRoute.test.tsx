@@ -11,6 +11,7 @@ import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
 import { Composer } from './Composer.tsx';
 import { createComposerHost } from './composerHost.ts';
+import { createDomainRoute } from './domainRoute.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
 
@@ -20,7 +21,7 @@ Range.prototype.getBoundingClientRect = () => new DOMRect();
 Element.prototype.scrollIntoView = () => {};
 document.elementFromPoint = () => null;
 
-const FACTS = factsOf(accountOf('ann', 'ann@home.example'));
+const FACTS = factsOf(accountOf('ann', 'ann@home.example'), accountOf('bea', 'bea@home.example'));
 const READY: DomainSendStatus = {
   encryptionAvailable: true,
   configured: true,
@@ -133,6 +134,8 @@ test('what may have left is not sent again on either way, until that is settled 
   assert.equal(screen.queryByRole('button', { name: 'Send as a new message' }), null);
   const { draftId } = post.fromDomain.requests[0]!;
   post.outbox.push({ id: draftId, rail: 'resend', draftId } as never);
+  // In another mailbox it is another draft, with the same words.
+  act(() => desk.snapshot().unfolded!.session.chooseSender('bea', 'bea@home.example'));
   for (const isMailbox of [false, true]) {
     assert.equal(screen.getByRole<HTMLButtonElement>('button', { name: 'Review & Send' }).disabled, true);
     await press('Back to editing');
@@ -149,7 +152,7 @@ test('what may have left is not sent again on either way, until that is settled 
 });
 
 test.for<[what: string, from: string, words: RegExp]>([
-  ['no address', 'ann', /from must be one address/],
+  ['no address', 'ann', /“Send as” needs one address/],
   ['an address elsewhere', 'ann@other.example', /other\.example is not a sending-verified domain/],
 ])('a sender that is %s is said before the review', async ([, from, words]) => {
   await choose(from);
@@ -175,4 +178,19 @@ test('the choice is off with its reason where nothing can leave, and what is cha
   assert.equal(choice().disabled, true);
   assert.ok(screen.getByLabelText(NO_KEY));
   assert.equal(screen.queryByRole('textbox', { name: 'Send as' }), null);
+});
+
+test('in a window of its own a letter still leaves from the domain', async () => {
+  await choose();
+  const { session, sending } = desk.snapshot().unfolded!;
+  sending.domain.handOver();
+  const ports = { session, sanitize: String, send: undefined, outboxList: async () => [], hasNoDrafts: () => false };
+  const chosen = Array.from({ length: 2 }, () => createDomainRoute(ports).snapshot());
+  assert.deepEqual(
+    chosen.map(({ isChosen, from }) => [isChosen, from]),
+    [
+      [true, 'Feldt, Ann <ann@harbour.example>'],
+      [false, ''],
+    ],
+  );
 });

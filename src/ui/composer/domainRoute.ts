@@ -11,11 +11,11 @@ import {
   parseResendSendFields,
   type ResendSendFields,
 } from '../../shared/sending/domainSend.ts';
-import type { SendFailure } from '../../shared/sending/sendOutcome.ts';
+import { DOUBTS, type SendFailure } from '../../shared/sending/sendOutcome.ts';
 import { createStore } from '../createStore.ts';
 import { domainSendStatus, verifiedDomainsOf, type TavrenDomainSendBridge } from '../domainSendStatus.ts';
 import { shownFailure } from '../shownFailure.ts';
-import { readDomainFrom, writeDomainFrom } from './composePrefs.ts';
+import { handOverDomainLetter, readDomainFrom, takeDomainLetter, writeDomainFrom } from './composePrefs.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft, RecipientChip } from './draft.ts';
 import { plainTextOf, typedTextOf } from './model/plainText.ts';
@@ -51,6 +51,9 @@ export interface DomainRoutePorts {
 
 const NOTHING: DomainNotice = { kind: 'none' };
 const UNAVAILABLE = 'Domain send is unavailable: add a Resend API key in Settings';
+const NO_SENDER = 'Nothing was sent: “Send as” needs one address on your domain.';
+const NO_SUBJECT = 'Nothing was sent: from your domain a message needs a subject.';
+const NO_TO = 'Nothing was sent: from your domain a message needs somebody in To.';
 const CHANGED = 'This message has changed. Review it again before you send it.';
 const NO_COPY_IN_CLOUD = 'Its mailbox keeps no drafts.';
 
@@ -62,7 +65,12 @@ export type DomainRoute = ReturnType<typeof createDomainRoute>;
 export function createDomainRoute(ports: DomainRoutePorts) {
   const { session, sanitize, send, outboxList, hasNoDrafts } = ports;
   const status = domainSendStatus;
-  const { snapshot, subscribe, set } = createStore<DomainRouteState>({ isChosen: false, from: '', notice: NOTHING });
+  const handedOver = takeDomainLetter(session.snapshot().draft.draftId);
+  const { snapshot, subscribe, set } = createStore<DomainRouteState>({
+    isChosen: handedOver !== undefined,
+    from: handedOver ?? '',
+    notice: NOTHING,
+  });
   const change = (patch: Partial<DomainRouteState>) => set({ ...snapshot(), ...patch });
   const tell = (notice: DomainNotice) => change({ notice });
   const refuse = (detail: string) =>
@@ -83,10 +91,14 @@ export function createDomainRoute(ports: DomainRoutePorts) {
       const names = files.map(({ name }) => `“${name}”`).join(', ');
       return `Nothing was sent: no file and no picture in the text can leave from your domain. Remove ${names}, or send this message from your mailbox.`;
     }
+    const from = withQuotedName(snapshot().from);
+    if (mailboxDomain(from) === null) return NO_SENDER;
+    if (!draft.subject.trim()) return NO_SUBJECT;
+    if (!draft.to.some(({ valid }) => valid)) return NO_TO;
     const isPlain = draft.bodyFormat === 'plain';
     const html = isPlain ? null : htmlForSend(sanitize(draft.bodyHtml));
     const read = parseResendSendFields({
-      from: withQuotedName(snapshot().from),
+      from,
       to: addressesOf(draft.to),
       cc: addressesOf(draft.cc),
       bcc: addressesOf(draft.bcc),
@@ -107,8 +119,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     subscribe,
     canSend: send !== undefined,
 
-    /** Whether it may have left, as far as this window has heard. */
-    isDoubtful: () => doubtful?.draftId === session.snapshot().draft.draftId,
+    /** Whether it may have left, as far as this window has heard; also after it went over to another mailbox. */
+    isDoubtful: () => doubtful !== undefined,
     /** Also for whoever is about to send it from its mailbox: says so once more, unless that was settled in the Outbox. */
     async isStillDoubtful(): Promise<boolean> {
       const items = (await outboxList().catch(() => null)) as OutboxItem[] | null;
@@ -123,6 +135,11 @@ export function createDomainRoute(ports: DomainRoutePorts) {
       change({ isChosen, from, notice: NOTHING });
     },
     writeFrom: (from: string) => change({ from }),
+    /** The letter is about to get a window of its own. */
+    handOver(): void {
+      const { isChosen, from } = snapshot();
+      if (isChosen) handOverDomainLetter({ draftId: session.snapshot().draft.draftId, from });
+    },
 
     /** Its mailbox gets the letter first: Resend files no copy anywhere. */
     async review(): Promise<void> {
@@ -170,6 +187,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
         } else if (answer.outcome === 'unknown') {
           tell({ kind: 'failed', reason: { fate: 'uncertain', cause: 'domain_unknown', detail: answer.error } });
           doubtful = { draftId, notice: snapshot().notice };
+        } else if (answer.refusal === 'may_have_left') {
+          tell({ kind: 'failed', reason: { fate: 'uncertain', cause: DOUBTS.inJournal } });
         } else {
           refuse(answer.error);
           void status.load();
