@@ -114,12 +114,15 @@ test('outside automation learns whether the program can act', async () => {
   const access = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);
   // While code may run in the window, it could read the token there.
   assert.ok(!access.ok && /diagnostics/.test(access.error));
+  // Nor does anything leave that no question of the main process would stop.
+  const sent = await application.evaluate<object>(`tavren.settings.domainSend.send({ accountId: '${ACCOUNT}' })`);
+  assert.match(JSON.stringify(sent), /Nothing was sent: while diagnostics/);
   await application.quit();
   await open({});
   const granted = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);
   assert.ok(granted.ok);
   const { token, status } = granted;
-  const health = () => callAgentPort(status.listeningPort!, 'GET /status/health', { token });
+  const health = () => callAgentPort(status.listeningPort, 'GET /status/health', { token });
   await until('it is healthy', async () => (await health()).body['status'] === 'healthy');
   assert.deepEqual((await health()).body['reasons'], []);
 });

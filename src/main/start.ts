@@ -569,6 +569,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     outbox,
     gate: sending.gate,
     ledger,
+    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
     untilSettled: sending.untilSettled,
   });
   const cloudCalendars = new PlatformCalendarSource(cloud.api);

@@ -16,6 +16,8 @@ export interface DomainSendingPorts
   desktop: Pick<Desktop, 'isPackaged' | 'keychain' | 'paths'>;
   env: Record<string, unknown>;
   version: string;
+  /** Whether code that is not the program's own may press what a user could: no question of the main process stops it here. */
+  isWindowOpenToCode(): boolean;
   /** The program ends only after what leaves. */
   untilSettled<Answer>(send: Promise<Answer>): Promise<Answer>;
 }
@@ -51,6 +53,7 @@ export function createDomainSending(ports: DomainSendingPorts) {
       registerDomainSendIpc(channels, {
         runtime: () => runtime,
         encryptionAvailable: () => desktop.keychain.isEncryptionAvailable(),
+        isWindowOpenToCode: ports.isWindowOpenToCode,
         untilSettled,
       }),
   };
@@ -58,16 +61,20 @@ export function createDomainSending(ports: DomainSendingPorts) {
 
 const NOT_YET = 'Tavren Mail is still starting; domain send status is not available yet.';
 
+const WINDOW_IS_OPEN =
+  'Nothing was sent: while diagnostics may run code in this window, no message leaves from a domain. Start Tavren Mail without that.';
+
 export interface DomainSendIpcPorts {
   /** Null until the program has started. */
   runtime(): DomainSendRuntime | null;
   encryptionAvailable(): boolean;
+  isWindowOpenToCode: DomainSendingPorts['isWindowOpenToCode'];
   untilSettled: DomainSendingPorts['untilSettled'];
 }
 
 export function registerDomainSendIpc(
   channels: Channels,
-  { runtime, encryptionAvailable, untilSettled }: DomainSendIpcPorts,
+  { runtime, encryptionAvailable, isWindowOpenToCode, untilSettled }: DomainSendIpcPorts,
 ): void {
   const starting = (): DomainSendStatus => ({
     encryptionAvailable: encryptionAvailable(),
@@ -88,6 +95,7 @@ export function registerDomainSendIpc(
   );
   channels.handle(IPC.domainSendRemoveKey, () => runtime()?.removeKey() ?? { ...starting(), removed: false });
   channels.handle(IPC.domainSendCompose, (_event, request) => {
+    if (isWindowOpenToCode()) return { ok: false, error: WINDOW_IS_OPEN };
     const sending = runtime()?.sendFromComposer(request);
     return sending ? untilSettled(sending) : { ok: false, error: NOT_YET };
   });

@@ -1,5 +1,6 @@
 /** Reads who knows which mailboxes. What could not be read is named, and never looks like an empty list. */
 import type { AccountSummary } from '../../../engine/accounts.ts';
+import { failureText } from '../../../shared/failureText.ts';
 import { scrubDiagnosticText } from '../scrubDiagnosticText.ts';
 import type { DiagContext } from '../diagContext.ts';
 
@@ -23,8 +24,7 @@ export const REGISTRY_SOURCES = ['engine', 'platform', 'native'] as const satisf
 
 /** Of any failure: short, and without what names people or lets somebody in. */
 export function boundedDetail(error: unknown, otherwise = 'registry read failed (no detail)'): string {
-  const text = error instanceof Error ? error.message : error === undefined || error === null ? '' : String(error);
-  const clean = scrubDiagnosticText(text).trim() || otherwise;
+  const clean = scrubDiagnosticText(failureText(error, '')).trim() || otherwise;
   return clean.length > DETAIL_MAX_CHARS ? `${clean.slice(0, DETAIL_MAX_CHARS)}…` : clean;
 }
 

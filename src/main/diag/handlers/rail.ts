@@ -41,13 +41,13 @@ export function traceRail(accountId: string, registries: AllRegistries, { status
   };
   const { summary } = holder ?? {};
   const isLinked = summary !== undefined && (summary.source === 'platform' || isPlatformShapedAccountId(accountId));
-  const provider = String(fieldsOf(summary)['oauth_provider'] ?? '');
+  const { oauth_provider: provider } = fieldsOf(summary);
   const { phase } = status();
   const gates = [
     found,
     gateOf('platform_source', isLinked, isLinked ? 'linked in the cloud' : 'not linked in the cloud'),
     // Only the cloud's own list names it.
-    ...(isLinked && provider
+    ...(isLinked && typeof provider === 'string'
       ? [gateOf('provider', ENGINE_RAIL_PROVIDERS.has(provider), `its provider is ${provider}`)]
       : []),
     gateOf(
@@ -82,7 +82,7 @@ export function countScopes(token: string): number {
   if (parts.length !== 3) return 0;
   try {
     const claims = fieldsOf(JSON.parse(Buffer.from(parts[1]!, 'base64url').toString()));
-    const [said] = [claims['scope'], claims['scp']].filter((claim) => typeof claim === 'string');
+    const said = [claims['scope'], claims['scp']].find((claim) => typeof claim === 'string');
     if (said !== undefined) return said.split(/\s+/).filter(Boolean).length;
     return Array.isArray(claims['roles']) ? claims['roles'].length : 0;
   } catch {
