@@ -45,6 +45,7 @@ export type ApplicationAction =
   | { do: 'captureDialog' }
   | { do: 'memory' }
   | { do: 'heap' }
+  | { do: 'slowDown'; times: number }
   /** The longest time, in ms, for which the main process answered nobody since it was last asked this. */
   | { do: 'longestBlock' }
   /** From now on the channel answers with a text of that length. */

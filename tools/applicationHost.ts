@@ -112,6 +112,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return process.memoryUsage.rss();
     case 'heap':
       return driver().heapBytes();
+    case 'slowDown':
+      return driver().slowDown(action.times);
     case 'longestBlock': {
       // A quiet main process is late by the resolution itself.
       const longestMs = Math.max(0, blocks.max / 1e6 - BLOCK_RESOLUTION_MS);

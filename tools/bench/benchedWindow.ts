@@ -31,6 +31,15 @@ export class BenchedWindow {
     return this.application.evaluate<number>('mailboxBench.effect()');
   }
 
+  /** What a key or a click waits for must also come soon on a slow machine. */
+  atHalfSpeed(): Promise<unknown> {
+    return this.application.act({ do: 'slowDown', times: 2 });
+  }
+
+  atFullSpeed(): Promise<unknown> {
+    return this.application.act({ do: 'slowDown', times: 1 });
+  }
+
   async frames(work: () => Promise<unknown>): Promise<number[]> {
     await this.application.evaluate('mailboxBench.recordFrames()');
     await work();

@@ -20,6 +20,8 @@ export interface WindowDriver {
   chooseFiles(selector: string, paths: string[]): Promise<void>;
   /** What the page still uses after its garbage is gone, its documents included. */
   heapBytes(): Promise<number>;
+  /** Lets the page work as on a processor that is so many times slower. */
+  slowDown(times: number): Promise<unknown>;
   /** Ends the page's process, as a fault in the browser would. */
   crash(): void;
   /** The browser's own reload, as by a key that the page never sees. */
@@ -186,6 +188,7 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
       const { usedSize, embedderHeapUsedSize = 0, backingStorageSize = 0 } = await session.send('Runtime.getHeapUsage');
       return usedSize + embedderHeapUsedSize + backingStorageSize;
     },
+    slowDown: (times) => session.send('Emulation.setCPUThrottlingRate', { rate: times }),
     crash: () => session.tell('Page.crash'),
     reload: () => session.tell('Page.reload'),
   };
