@@ -116,13 +116,17 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let restToastId = '';
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
-  /** Whose bars have said enough, and stay only because somebody points at them. */
+  /** Whose bars have said enough. They stay while somebody points at them or writes above them, for all that stands there would move. */
   const overdue = new Set<OpenLetter>();
   let isPointedAt = false;
 
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
   const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
   const unfoldedLetter = () => snapshot().unfolded;
+  function dropOverdue(): void {
+    if (!isPointedAt && !unfoldedLetter()) overdue.forEach((letter) => remove(letter));
+  }
+  subscribe(dropOverdue);
   const letterOf = (session: ComposerSession) => snapshot().letters.find((one) => one.session === session);
   const withDraft = (draftId: string) => snapshot().letters.find((one) => draftIdOf(one) === draftId);
 
@@ -267,8 +271,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       letter.session.leave();
       if (unfoldedLetter() === letter) fold({ isByItself: true });
       setTimeout(() => {
-        if (isPointedAt) overdue.add(letter);
-        else remove(letter);
+        overdue.add(letter);
+        dropOverdue();
       }, FAREWELL_MS);
     } else if (now === 'posted') release(letter);
     else if (now === 'failed' || now === 'written') {
@@ -407,7 +411,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
     pointAt(isOn: boolean): void {
       isPointedAt = isOn;
-      if (!isOn) overdue.forEach((letter) => remove(letter));
+      dropOverdue();
     },
 
     /** Tells of a letter that an earlier run could not put away. */
