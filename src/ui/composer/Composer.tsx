@@ -102,7 +102,7 @@ function unreachableHint({ to, cc, bcc }: ComposerDraft): string {
 
 const undoNote = () => {
   const seconds = readUndoSendDelayMs() / 1000;
-  return seconds > 0 ? `Undo send waits ${seconds} seconds` : 'Undo send is off';
+  return seconds > 0 ? `Undo send waits ${seconds} ${seconds === 1 ? 'second' : 'seconds'}` : 'Undo send is off';
 };
 
 /** In the order in which they are told. The last two can be waived. */
