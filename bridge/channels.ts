@@ -297,6 +297,7 @@ export const IPC = {
   openExternal: 'tavren:open-external',
   exportMbox: 'tavren:export:mbox',
   exportProgress: 'tavren:export:progress',
+  filesBeingSaved: 'tavren:export:files-being-saved',
   exportListAttachments: 'tavren:export:list-attachments',
 
   getInitialPage: 'tavren:live:get-initial-page',
@@ -670,6 +671,8 @@ export interface MailViewPrefsSync {
 export interface PushContract {
   [IPC.appearanceChanged]: ResolvedAppearance;
   [IPC.exportProgress]: MboxExportProgress;
+  /** Their names. */
+  [IPC.filesBeingSaved]: readonly string[];
   [IPC.engineEvent]: EngineEvent;
   [IPC.accountRoutesChanged]: undefined;
   /** By somebody else than a page. */

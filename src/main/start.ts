@@ -445,6 +445,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const windowOf = (page: PageContents) => desktop.windows().find(({ contents }) => contents === page);
   const farewell = createFarewell({
     pendingSends,
+    saves: {
+      names: () => mailExport.saves.names(),
+      ended: () => mailExport.saves.ended(),
+    },
+    quitsWithWindow: () => desktop.platform !== 'darwin' && desktop.windows().length === 1,
     showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
   });
   const mayClose = async (page: PageContents) => {
