@@ -160,6 +160,11 @@ test.for<[what: string, from: string, words: RegExp]>([
   assert.equal(screen.queryByRole('group', { name: /domain\?/ }), null);
 });
 
+test('a name with marks of its own is no obstacle', async () => {
+  await choose('Feldt, Ann "Nan" <ann@harbour.example>');
+  assert.match(shown(), /From"Feldt, Ann 'Nan'" <ann@harbour\.example>/);
+});
+
 test('a file stays in the letter, and the letter here', async () => {
   post.picked = { picked: [{ ...(await import('./testPost.ts')).pickOf('plan.pdf') }], dropped: [] };
   await press('Attach a file');

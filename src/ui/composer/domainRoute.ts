@@ -4,7 +4,6 @@
  */
 import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import type { OutboxItem } from '../../../bridge/outbox.ts';
-import { quotedName } from '../../pim/addresses.ts';
 import {
   htmlForSend,
   mailboxDomain,
@@ -213,11 +212,12 @@ function filesOf(draft: ComposerDraft) {
 
 const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
 
-/** A name with a comma reads as two senders, unless it stands in quotes. */
-const withQuotedName = (from: string): string =>
-  from.replace(/^\s*([^"<>]*[,;][^"<>]*?)\s*(<[^<>]+>)\s*$/, (_, name: string, address: string) => {
-    return `${quotedName(name)} ${address}`;
-  });
+/** A name with a comma reads as two senders, unless it stands in quotes. In those there is no place for others. */
+function withQuotedName(from: string): string {
+  const [, name = '', address = ''] = /^([^<>]*)(<[^<>]+>)\s*$/.exec(from) ?? [];
+  if (!/["\\,;]/.test(name) || /^\s*"[^"\\]*"\s*$/.test(name)) return from;
+  return `"${name.trim().replaceAll('"', "'").replaceAll('\\', '')}" ${address}`;
+}
 
 /** As the last letter that left from a domain; for the first one, who its writer is in the mailbox. */
 function suggestedFrom({ fromAddress, fromName }: ComposerDraft, domains: readonly string[]): string {
