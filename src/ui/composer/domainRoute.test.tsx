@@ -160,6 +160,13 @@ test.for<[what: string, from: string, words: RegExp]>([
   assert.equal(screen.queryByRole('group', { name: /domain\?/ }), null);
 });
 
+test('what was known of the domains before does not keep a letter here', async () => {
+  await choose();
+  act(() => domainSendStatus.take(UNSET));
+  await press('Send from my domain', 3000);
+  assert.equal(post.fromDomain.requests.length, 1);
+});
+
 test('a name with marks of its own is no obstacle', async () => {
   await choose('Feldt, Ann "Nan" <ann@harbour.example>');
   assert.match(shown(), /From"Feldt, Ann 'Nan'" <ann@harbour\.example>/);

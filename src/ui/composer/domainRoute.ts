@@ -144,7 +144,11 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     async review(): Promise<void> {
       const draft = session.letter();
       const fields = fieldsOf(draft);
-      if (typeof fields === 'string') return refuse(fields);
+      if (typeof fields === 'string') {
+        refuse(fields);
+        // The domain may have been verified just now.
+        return status.load();
+      }
       reviewed = session.snapshot().draft;
       const review = { kind: 'review', fields } as const;
       if (hasNoDrafts()) return tell({ ...review, copy: { none: NO_COPY_IN_CLOUD } });
@@ -162,10 +166,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     async confirm(): Promise<void> {
       const { notice } = snapshot();
       if (notice.kind !== 'review' || notice.copy === 'saving') return;
-      const known = status.snapshot();
-      if (!send || (known.kind === 'ready' && !known.status.available)) {
-        return refuse((known.kind === 'ready' && known.status.reason) || UNAVAILABLE);
-      }
+      // Whether it can leave the main process asks Resend at this moment.
+      if (!send) return refuse(UNAVAILABLE);
       const { fields, copy } = notice;
       const { accountId, draft } = session.snapshot();
       const { draftId } = draft;
