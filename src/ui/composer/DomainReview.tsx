@@ -1,5 +1,5 @@
 /** Shows in the letter's place what is about to leave from a domain of the user's own, and then what came of it. */
-import { useEffectEvent, useId, useLayoutEffect, useRef, type KeyboardEvent } from 'react';
+import { useId, useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import { Button } from '../design/Button.tsx';
 import { leaveFocus, moveFocus } from '../focus.ts';
@@ -25,18 +25,18 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
   const { kind, fields, copy } = notice;
   const place = useRef<HTMLDivElement>(null);
   const titleId = useId();
-  const done = useRef<HTMLButtonElement>(null);
-  const passOn = useEffectEvent(() => leaveFocus(place.current, done.current));
   useLayoutEffect(() => moveFocus(place.current), []);
   useLayoutEffect(() => {
-    if (kind === 'sent') passOn();
+    // A second press of the key that sent it must not close what came of it, unread.
+    if (kind === 'sent') leaveFocus(place.current, place.current);
   }, [kind]);
   const press = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return;
+    // One that is leaving folds, as any other.
+    if (event.key !== 'Escape' || kind === 'sending') return;
     event.preventDefault();
     event.stopPropagation();
     if (kind === 'review') onBack();
-    else if (kind === 'sent') onDone();
+    else onDone();
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads back
@@ -58,7 +58,8 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
       <footer className="tavren-dialog-actions">
         <p className="domain-copy">{copyNote(copy, kind === 'sent')}</p>
         {kind === 'sent' ? (
-          <Button ref={done} look="primary" onClick={onDone}>
+          // Nor may a double click, whose first half was for the button that stood here.
+          <Button look="primary" onClick={({ detail }) => detail < 2 && onDone()}>
             Done
           </Button>
         ) : (
