@@ -91,8 +91,11 @@ test.for<[what: string, die: boolean]>([
     reason: 'not_in_outbox',
   });
 
+  // The letter went over to another mailbox.
+  letters.end('acc:a', 'd', 'discarded');
+  assert.equal(waiting().length, 1);
   ask(IPC.outboxRemove, outbox.list()[0]!.id);
-  assert.deepEqual([stateOf(), waiting()], ['written', []]);
+  assert.deepEqual([start(userData).stateOf(), waiting()], ['written', []]);
 });
 
 test('a letter that Resend refused is written on, and what waited in the outbox still waits', async () => {

@@ -156,14 +156,14 @@ export function createOutbox(ports: OutboxPorts) {
     return !refused;
   }
 
-  /** Nothing of it is left to be tried again. */
-  function forgetDraft(accountId: AccountId, draftId: string): void {
+  letters.follow((accountId, draftId, state) => {
     attempt('a letter that has ended stays in the outbox', () => {
-      for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) remove(id);
+      for (const { id, rail } of store.readRows().filter(isOfDraft(accountId, draftId))) {
+        // Nothing of it is left to be tried again. That it may have arrived is still to be seen, also without its draft.
+        if (state === 'sent' || rail !== 'resend') remove(id);
+      }
     });
-  }
-
-  letters.follow(forgetDraft);
+  });
   letters.lookIn((accountId, draftId) => {
     try {
       const rows = store.readRows().filter(isOfDraft(accountId, draftId));

@@ -78,6 +78,23 @@ export function createDomainRoute(ports: DomainRoutePorts) {
   /** May have left. Its draft can be sent again only after the user has settled that in the Outbox. */
   let doubtful: { draftId: string; notice: DomainNotice } | undefined;
 
+  const isInOutbox = (items: OutboxItem[], id: string | undefined) =>
+    items.some(({ rail, draftId }) => rail === 'resend' && draftId === id);
+
+  /** Also what an earlier run has sent goes over to another mailbox with its doubt. There it is another draft. */
+  async function takeDoubtAlong(draftId: string): Promise<void> {
+    const items = (await outboxList().catch(() => [])) as OutboxItem[];
+    if (!isInOutbox(items, draftId)) return;
+    doubtful ??= { draftId, notice: { kind: 'failed', reason: { fate: 'stopped', cause: 'unanswered' } } };
+  }
+
+  let { accountId: mailbox, draft: latest } = session.snapshot();
+  session.subscribe(() => {
+    const { accountId, draft } = session.snapshot();
+    if (accountId !== mailbox) void takeDoubtAlong(latest.draftId);
+    [mailbox, latest] = [accountId, draft];
+  });
+
   session.subscribe(() => {
     if (snapshot().notice.kind !== 'review' || session.snapshot().draft === reviewed) return;
     tell(NOTHING);
@@ -123,8 +140,7 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     /** Also for whoever is about to send it from its mailbox: says so once more, unless that was settled in the Outbox. */
     async isStillDoubtful(): Promise<boolean> {
       const items = (await outboxList().catch(() => null)) as OutboxItem[] | null;
-      const isThere = ({ rail, draftId }: OutboxItem) => rail === 'resend' && draftId === doubtful?.draftId;
-      if (items && !items.some(isThere)) doubtful = undefined;
+      if (items && !isInOutbox(items, doubtful?.draftId)) doubtful = undefined;
       else if (doubtful) tell(doubtful.notice);
       return doubtful !== undefined;
     },
