@@ -284,6 +284,8 @@ test('an agent’s letter is posted as it was confirmed, and only once', async (
   assert.equal(await reasonOf(confirm({ rail: 'native' })), 'not_confirmed');
   assert.equal(await reasonOf(confirm(), 'send-0002'), 'operation_mismatch');
   assert.equal(await reasonOf(confirm({ resend: { ...FIELDS, subject: 'Other' } })), 'payload_mismatch');
+  const stopped = await seam.send({ intent: confirm(), send_id: 'send-0001', mayLeave: async () => false });
+  assert.equal(stopped['reason'], 'stopped');
   assert.equal(posts(), 0);
 
   const token = confirm();

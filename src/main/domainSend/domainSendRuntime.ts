@@ -111,7 +111,7 @@ export class DomainSendRuntime {
           return { ok: false, error: failureText(refusal, 'Resend could not be read') };
         }
       },
-      send: ({ intent, send_id: sendId }) => handler({ intentToken: intent, sendId }),
+      send: ({ intent, send_id: sendId, mayLeave }) => handler({ intentToken: intent, sendId }, mayLeave),
       delivery: ({ provider_id: providerId }) => domainSendStatus(passthrough, providerId),
     };
   }

@@ -44,7 +44,7 @@ export function createDomainSending(ports: DomainSendingPorts) {
       runtime = new DomainSendRuntime({ secrets, passthrough, encryptionAvailable, leave });
       const audit = (line: string) => console.info(`[tavren-mail][domain-send] ${line}`);
       const send = createDomainSendHandler({ gate, ledger, passthrough, audit });
-      seam = runtime.seam((request) => untilSettled(send(request)));
+      seam = runtime.seam((...request) => untilSettled(send(...request)));
     },
 
     registerChannels: (channels: Channels): void =>

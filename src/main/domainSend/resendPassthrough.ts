@@ -161,8 +161,8 @@ export class ResendPassthrough {
     throw new ResendUnavailable(why, 'domain_not_verified');
   }
 
-  /** By its send id Resend knows a letter that it was given before. */
-  async send(fields: ResendSendFields, sendId: string): Promise<ResendReceipt> {
+  /** By its send id Resend knows a letter that it was given before. `mayLeave` has the last word. */
+  async send(fields: ResendSendFields, sendId: string, mayLeave = async () => true): Promise<ResendReceipt> {
     if (!SEND_ID_PATTERN.test(sendId)) throw new ResendUnavailable('the send id is invalid', 'invalid_send_id');
     await this.assertSendable(fields.from);
     const { from, to, cc, bcc, reply_to, subject, html, text } = fields;
@@ -176,6 +176,8 @@ export class ResendPassthrough {
       ...(html !== null && { html }),
       ...(text !== null && { text }),
     };
+    if (!(await mayLeave()))
+      throw new ResendUnavailable(`it was stopped before it could leave${NOTHING_SENT}`, 'stopped');
     const { id } = await this.#ask('POST', '/emails', body, { 'Idempotency-Key': `tavren-${sendId}` });
     if (isResendId(id)) return { id, status: 'submitted' };
     throw new ResendSubmissionUnknown('Resend accepted the request without a readable email id; outcome unknown');
