@@ -259,7 +259,6 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
     goToText();
     await session.keep();
-    sending.domain.handOver();
     const answer = await openPopout!(draft.draftId);
     setMoving(false);
     if (answer.ok) await session.keep();

@@ -192,17 +192,15 @@ test('the choice is off with its reason where nothing can leave, and what is cha
   assert.equal(screen.queryByRole('textbox', { name: 'Send as' }), null);
 });
 
-test('in a window of its own a letter still leaves from the domain', async () => {
+test('a letter that is opened again still leaves from the domain that was chosen, and no other does', async () => {
   await choose();
-  const { session, sending } = desk.snapshot().unfolded!;
-  sending.domain.handOver();
+  const { session } = desk.snapshot().unfolded!;
   const ports = { session, sanitize: String, send: undefined, outboxList: async () => [], hasNoDrafts: () => false };
-  const chosen = Array.from({ length: 2 }, () => createDomainRoute(ports).snapshot());
-  assert.deepEqual(
-    chosen.map(({ isChosen, from }) => [isChosen, from]),
-    [
-      [true, 'Feldt, Ann <ann@harbour.example>'],
-      [false, ''],
-    ],
-  );
+  const chosen = () => {
+    const { isChosen, from } = createDomainRoute(ports).snapshot();
+    return [isChosen, from];
+  };
+  assert.deepEqual(chosen(), [true, 'Feldt, Ann <ann@harbour.example>']);
+  fireEvent.click(choice());
+  assert.deepEqual(chosen(), [false, '']);
 });

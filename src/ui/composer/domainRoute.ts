@@ -14,7 +14,7 @@ import { DOUBTS, type SendFailure } from '../../shared/sending/sendOutcome.ts';
 import { createStore } from '../createStore.ts';
 import { domainSendStatus, verifiedDomainsOf, type TavrenDomainSendBridge } from '../domainSendStatus.ts';
 import { shownFailure } from '../shownFailure.ts';
-import { handOverDomainLetter, readDomainFrom, takeDomainLetter, writeDomainFrom } from './composePrefs.ts';
+import { readDomainFrom, readDomainSender, writeDomainFrom, writeDomainSender } from './composePrefs.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft, RecipientChip } from './draft.ts';
 import { plainTextOf, typedTextOf } from './model/plainText.ts';
@@ -64,10 +64,10 @@ export type DomainRoute = ReturnType<typeof createDomainRoute>;
 export function createDomainRoute(ports: DomainRoutePorts) {
   const { session, sanitize, send, outboxList, hasNoDrafts } = ports;
   const status = domainSendStatus;
-  const handedOver = takeDomainLetter(session.snapshot().draft.draftId);
+  const chosenBefore = readDomainSender(session.snapshot().draft.draftId);
   const { snapshot, subscribe, set } = createStore<DomainRouteState>({
-    isChosen: handedOver !== undefined,
-    from: handedOver ?? '',
+    isChosen: chosenBefore !== undefined,
+    from: chosenBefore ?? '',
     notice: NOTHING,
   });
   const change = (patch: Partial<DomainRouteState>) => set({ ...snapshot(), ...patch });
@@ -77,6 +77,12 @@ export function createDomainRoute(ports: DomainRoutePorts) {
   let reviewed: ComposerDraft | undefined;
   /** May have left. Its draft can be sent again only after the user has settled that in the Outbox. */
   let doubtful: { draftId: string; notice: DomainNotice } | undefined;
+
+  /** For when the letter is opened again, also in a window of its own. */
+  function remember(): void {
+    const { isChosen, from } = snapshot();
+    writeDomainSender(session.snapshot().draft.draftId, isChosen ? from : undefined);
+  }
 
   const isInOutbox = (items: OutboxItem[], id: string | undefined) =>
     items.some(({ rail, draftId }) => rail === 'resend' && draftId === id);
@@ -92,7 +98,9 @@ export function createDomainRoute(ports: DomainRoutePorts) {
   session.subscribe(() => {
     const { accountId, draft } = session.snapshot();
     if (accountId !== mailbox) void takeDoubtAlong(latest.draftId);
+    const isRenamed = draft.draftId !== latest.draftId;
     [mailbox, latest] = [accountId, draft];
+    if (isRenamed && snapshot().isChosen) remember();
   });
 
   session.subscribe(() => {
@@ -148,12 +156,11 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     choose(isChosen: boolean): void {
       const from = snapshot().from || suggestedFrom(session.snapshot().draft, verifiedDomainsOf(status.snapshot()));
       change({ isChosen, from, notice: NOTHING });
+      remember();
     },
-    writeFrom: (from: string) => change({ from }),
-    /** The letter is about to get a window of its own. */
-    handOver(): void {
-      const { isChosen, from } = snapshot();
-      if (isChosen) handOverDomainLetter({ draftId: session.snapshot().draft.draftId, from });
+    writeFrom(from: string): void {
+      change({ from });
+      remember();
     },
 
     /** Its mailbox gets the letter first: Resend files no copy anywhere. */

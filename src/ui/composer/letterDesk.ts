@@ -257,6 +257,13 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     });
   }
 
+  function sayFarewell(letter: OpenLetter): void {
+    // Whoever reads what came of it closes it.
+    if (unfoldedLetter() === letter && progressOf(letter) === 'posted') return;
+    if (isPointedAt) overdue.add(letter);
+    else remove(letter);
+  }
+
   function advance(letter: OpenLetter, before: LetterProgress['kind'], now: LetterProgress['kind']): void {
     if (now === 'held' && before === 'written') {
       // Below those that leave before it.
@@ -266,12 +273,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     } else if (now === 'left' || now === 'in_outbox') {
       letter.session.leave();
       if (unfoldedLetter() === letter) fold({ isByItself: true });
-      setTimeout(() => {
-        if (isPointedAt) overdue.add(letter);
-        else remove(letter);
-      }, FAREWELL_MS);
-    } else if (now === 'posted') release(letter);
-    else if (now === 'failed' || now === 'written') {
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'posted') {
+      release(letter);
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'failed' || now === 'written') {
       const isAnotherWritten = current !== null && current !== letter;
       if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
@@ -407,7 +413,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
     pointAt(isOn: boolean): void {
       isPointedAt = isOn;
-      if (!isOn) overdue.forEach((letter) => remove(letter));
+      if (!isOn) overdue.forEach(sayFarewell);
     },
 
     /** Tells of a letter that an earlier run could not put away. */
