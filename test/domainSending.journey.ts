@@ -98,7 +98,6 @@ test('with a key a letter leaves as it was reviewed, and its copy opens as anoth
   assert.equal(fields['text'], 'All of Boats');
   await application.press('Enter');
   assert.match(await application.text(), /Handed to Resend/);
-  await application.press('Escape');
 
   await application.quit();
   await open();

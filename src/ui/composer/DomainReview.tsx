@@ -14,6 +14,9 @@ export interface DomainReviewProps {
   onDone(): void;
 }
 
+/** A click or key that comes so soon was for the question before. */
+const GLANCE_MS = 700;
+
 function copyNote(copy: CopyLeft, isSent: boolean): string {
   if (copy === 'saving') return 'Being saved to Drafts first…';
   if (copy === 'drafts')
@@ -26,17 +29,23 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
   const place = useRef<HTMLDivElement>(null);
   const titleId = useId();
   useLayoutEffect(() => moveFocus(place.current), []);
+  const sentMs = useRef(0);
   useLayoutEffect(() => {
+    if (kind !== 'sent') return;
+    sentMs.current = performance.now();
     // A second press of the key that sent it must not close what came of it, unread.
-    if (kind === 'sent') leaveFocus(place.current, place.current);
+    leaveFocus(place.current, place.current);
   }, [kind]);
+  const finish = () => {
+    if (performance.now() - sentMs.current > GLANCE_MS) onDone();
+  };
   const press = (event: KeyboardEvent) => {
-    // One that is leaving folds, as any other.
-    if (event.key !== 'Escape' || kind === 'sending') return;
+    if (event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     if (kind === 'review') onBack();
-    else onDone();
+    // While it leaves nothing happens: whoever meant to go back and writes on would do so in the mail.
+    else if (kind === 'sent') finish();
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads back
@@ -58,8 +67,7 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
       <footer className="tavren-dialog-actions">
         <p className="domain-copy">{copyNote(copy, kind === 'sent')}</p>
         {kind === 'sent' ? (
-          // Nor may a double click, whose first half was for the button that stood here.
-          <Button look="primary" onClick={({ detail }) => detail < 2 && onDone()}>
+          <Button look="primary" onClick={finish}>
             Done
           </Button>
         ) : (

@@ -119,6 +119,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     if (mailboxDomain(from) === null) return NO_SENDER;
     if (!draft.subject.trim()) return NO_SUBJECT;
     if (!draft.to.some(({ valid }) => valid)) return NO_TO;
+    const unreachable = [draft.to, draft.cc, draft.bcc].flatMap(addressesOf).find((one) => mailboxDomain(one) === null);
+    if (unreachable !== undefined) return `Nothing was sent: from your domain nobody can write to “${unreachable}”.`;
     const isPlain = draft.bodyFormat === 'plain';
     const html = isPlain ? null : htmlForSend(sanitize(draft.bodyHtml));
     const read = parseResendSendFields({

@@ -77,7 +77,7 @@ function Panel({ bridge }: { bridge: TavrenDomainSendBridge }) {
 
 function Availability({ status: { available, reason, configured } }: { status: DomainSendStatus }) {
   return (
-    <p className="tavren-account-status" role="status">
+    <p className={`tavren-account-status${available ? '' : ' domain-fault'}`} role="status">
       <TavrenIcon name={available ? 'status-success' : configured ? 'status-warning' : 'status-info'} />
       <span>{available ? 'You can send from your own domain.' : reason}</span>
     </p>
