@@ -91,6 +91,10 @@ test.for<[what: string, die: boolean]>([
     reason: 'not_in_outbox',
   });
 
+  // All local mail was erased, or its mailbox removed, and the draft comes back from its server.
+  outbox.clear();
+  outbox.forgetAccount('acc:a');
+  assert.deepEqual([stateOf(), waiting().length], ['unanswered', 1]);
   // The letter went over to another mailbox.
   letters.end('acc:a', 'd', 'discarded');
   assert.equal(waiting().length, 1);
@@ -108,6 +112,9 @@ test('a letter that Resend refused is written on, and what waited in the outbox 
   await ask(IPC.outboxEnqueue, item);
   await leave(LETTER, refuse);
   assert.deepEqual([stateOf(), waiting()], ['in_outbox', [['Boats', 'queued', 'native']]]);
+  await leave(LETTER, async () => LOST);
+  ask(IPC.outboxRemove, `domain:${draftId}`);
+  assert.deepEqual(waiting(), [['Boats', 'held', 'native']]);
   await leave(LETTER, async () => SENT);
   assert.deepEqual([stateOf(), waiting()], ['sent', []]);
 });

@@ -195,9 +195,9 @@ test('the choice is off with its reason where nothing can leave, and what is cha
 test('a letter that is opened again still leaves from the domain that was chosen, and no other does', async () => {
   await choose();
   const { session } = desk.snapshot().unfolded!;
-  const ports = { session, sanitize: String, send: undefined, outboxList: async () => [], hasNoDrafts: () => false };
+  const ports = { session, marks: post.marks, sanitize: String, send: undefined, hasNoDrafts: () => false };
   const chosen = () => {
-    const { isChosen, from } = createDomainRoute(ports).snapshot();
+    const { isChosen, from } = createDomainRoute({ ...ports, outboxList: async () => [] }).snapshot();
     return [isChosen, from];
   };
   assert.deepEqual(chosen(), [true, 'Feldt, Ann <ann@harbour.example>']);

@@ -20,6 +20,7 @@ import type { ComposerDraft, RecipientChip } from './draft.ts';
 import { plainTextOf, typedTextOf } from './model/plainText.ts';
 import { budgetEntriesOf } from './model/readiness.ts';
 import type { Sanitize } from './model/seedDraft.ts';
+import { markAsLeaving, unmark, type SendMarks } from './send/leavingLetter.ts';
 
 /** Where the only copy of the letter is afterwards. */
 export type CopyLeft = 'saving' | 'drafts' | { none: string };
@@ -40,6 +41,7 @@ export interface DomainRouteState {
 
 export interface DomainRoutePorts {
   session: ComposerSession;
+  marks: SendMarks;
   sanitize: Sanitize;
   /** Absent in a build that can't send from a domain. */
   send: TavrenDomainSendBridge['send'] | undefined;
@@ -62,7 +64,7 @@ export const composerSendRoute = ({ isChosen }: Pick<DomainRouteState, 'isChosen
 export type DomainRoute = ReturnType<typeof createDomainRoute>;
 
 export function createDomainRoute(ports: DomainRoutePorts) {
-  const { session, sanitize, send, outboxList, hasNoDrafts } = ports;
+  const { session, marks, sanitize, send, outboxList, hasNoDrafts } = ports;
   const status = domainSendStatus;
   const chosenBefore = readDomainSender(session.snapshot().draft.draftId);
   const { snapshot, subscribe, set } = createStore<DomainRouteState>({
@@ -199,7 +201,10 @@ export function createDomainRoute(ports: DomainRoutePorts) {
       const attachmentCount = filesOf(draft).length;
       tell({ kind: 'sending', fields, copy });
       await session.sendBy(async () => {
-        const answer = await send({ ...fields, accountId, draftId, attachmentCount }).catch(
+        const answering = send({ ...fields, accountId, draftId, attachmentCount });
+        // Not before: the main process would take the mark for all that is known of the letter.
+        markAsLeaving(marks, { draft, accountId });
+        const answer = await answering.catch(
           // The main process may have posted it all the same.
           (error: unknown): DomainSendComposeResult => ({
             ok: false,
@@ -207,6 +212,7 @@ export function createDomainRoute(ports: DomainRoutePorts) {
             outcome: 'unknown',
           }),
         );
+        unmark(marks, draft);
         if (answer.ok) {
           writeDomainFrom(fields.from);
           tell({ kind: 'sent', fields, copy, sendId: answer.sendId, receiptId: answer.receipt.id });
