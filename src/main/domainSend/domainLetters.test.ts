@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
@@ -10,7 +10,7 @@ import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/erase
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';
-import { createDomainLetters } from './domainLetters.ts';
+import { createDomainLetters, DOMAIN_LETTERS_FOLDER } from './domainLetters.ts';
 
 const LETTER = {
   accountId: 'acc:a',
@@ -67,6 +67,13 @@ test('a letter that has left is not sent again, also after a restart', async () 
   const again = await later.leave(LETTER, never);
   assert.match(again.ok ? '' : again.error, /already sent/);
   assert.equal((await leave({ ...LETTER, draftId: '' }, never)).ok, false);
+});
+
+test('one whose mark can’t be written stays in the outbox, and is not sent again either', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
+  writeFileSync(join(userData, DOMAIN_LETTERS_FOLDER), 'in the way');
+  assert.equal(await start(userData).leave(LETTER, async () => SENT), SENT);
+  assert.equal(start(userData).stateOf(), 'unanswered');
 });
 
 test.for<[what: string, die: boolean]>([

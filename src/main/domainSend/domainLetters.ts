@@ -40,12 +40,14 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
   const markOf = (accountId: AccountId, draftId: string) => join(folder, hashedName(draftLockKey(accountId, draftId)));
   letters.lookIn((accountId, draftId) => (existsSync(markOf(accountId, draftId)) ? 'sent' : undefined));
 
-  function markAsSent(accountId: AccountId, draftId: string): void {
+  function markAsSent(accountId: AccountId, draftId: string): boolean {
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       writeFileAtomicallySync(markOf(accountId, draftId), '', { mode: 0o600 });
+      return true;
     } catch (error) {
       console.warn(`[tavren-mail][domain-send] a sent letter can't be marked: ${(error as Error).name}`);
+      return false;
     }
   }
 
@@ -74,11 +76,10 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     try {
       if (!outbox.keepDomainLetter(id, letter)) return UNRECORDED;
       const result = await send();
-      if (result.ok) {
-        markAsSent(accountId, draftId);
-        letters.end(accountId, draftId, 'sent');
-      }
-      outbox.settle(id, outcomeOf(result), false);
+      const isMarked = result.ok && markAsSent(accountId, draftId);
+      if (isMarked) letters.end(accountId, draftId, 'sent');
+      // Without its mark the record in the outbox keeps it from being sent twice.
+      outbox.settle(id, result.ok && !isMarked ? UNCLEAR : outcomeOf(result), false);
       return result;
     } finally {
       stop();
@@ -86,9 +87,9 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
   };
 }
 
+const UNCLEAR: SendOutcome = { fate: 'uncertain', cause: DOUBTS.noAnswer };
+
 function outcomeOf(result: DomainSendComposeResult): SendOutcome {
   if (result.ok) return { fate: 'sent' };
-  return result.outcome === 'unknown'
-    ? { fate: 'uncertain', cause: DOUBTS.noAnswer }
-    : { fate: 'refused', cause: 'domain_send', detail: result.error };
+  return result.outcome === 'unknown' ? UNCLEAR : { fate: 'refused', cause: 'domain_send', detail: result.error };
 }

@@ -14,6 +14,7 @@ import { createDomainSendHandler } from './assistantRoute.ts';
 import { composerDraft } from './composerRoute.ts';
 import { DomainSendRuntime, domainSendStatus } from './domainSendRuntime.ts';
 import {
+  createTurns,
   fetchResend,
   GET_TRANSPORT_RETRY_BACKOFF_MS,
   MAX_DOMAIN_PAGES,
@@ -148,6 +149,20 @@ test('a read is tried twice without a line, and an answer is never asked for aga
     assert.equal(((await failureOf(clientOf(key).client.domains())) as string[])[0], 'no_key');
   }
   assert.equal(resend.asked.length, 0);
+});
+
+test('Resend gets no more than two requests a second', async () => {
+  let now = 0;
+  const begun: number[] = [];
+  const turn = createTurns(
+    async (ms) => (now += ms),
+    () => now,
+  );
+  for (let count = 0; count < 5; count++) {
+    await turn();
+    begun.push((now += 100));
+  }
+  for (const [index, at] of begun.slice(2).entries()) assert.ok(at - begun[index]! > 1000);
 });
 
 const UNKNOWN = 'ResendSubmissionUnknown';

@@ -8,7 +8,7 @@ import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
 import { createDomainSendHandler, type DomainSendHandlerPorts } from './assistantRoute.ts';
 import { createDomainLetters, type DomainLettersPorts } from './domainLetters.ts';
 import { DomainSendRuntime } from './domainSendRuntime.ts';
-import { ResendPassthrough } from './resendPassthrough.ts';
+import { createTurns, ResendPassthrough } from './resendPassthrough.ts';
 import { ResendSecretStore } from './resendSecretStore.ts';
 
 export interface DomainSendingPorts
@@ -39,6 +39,7 @@ export function createDomainSending(ports: DomainSendingPorts) {
       const passthrough = new ResendPassthrough(secrets, undefined, {
         userAgent: `TavrenMail/${version}`,
         apiBase: () => url,
+        turn: createTurns(),
       });
       const encryptionAvailable = () => desktop.keychain.isEncryptionAvailable();
       runtime = new DomainSendRuntime({ secrets, passthrough, encryptionAvailable, leave });

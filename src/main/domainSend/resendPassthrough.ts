@@ -103,6 +103,8 @@ export interface ResendPassthroughOptions {
   userAgent?: string;
   sleep?(ms: number): Promise<unknown>;
   apiBase?(): string;
+  /** Resolves when the next request may begin. */
+  turn?(): Promise<unknown>;
 }
 
 export class ResendPassthrough {
@@ -111,17 +113,24 @@ export class ResendPassthrough {
   readonly #userAgent: string;
   readonly #sleep: (ms: number) => Promise<unknown>;
   readonly #apiBase: () => string;
+  readonly #turn: () => Promise<unknown>;
 
   constructor(
     keys: ResendKeySource,
     transport: ResendTransport = fetchResend,
-    { userAgent = 'TavrenMail', sleep = delay, apiBase = () => RESEND_API_BASE }: ResendPassthroughOptions = {},
+    {
+      userAgent = 'TavrenMail',
+      sleep = delay,
+      apiBase = () => RESEND_API_BASE,
+      turn = async () => {},
+    }: ResendPassthroughOptions = {},
   ) {
     this.#keys = keys;
     this.#transport = transport;
     this.#userAgent = userAgent;
     this.#sleep = sleep;
     this.#apiBase = apiBase;
+    this.#turn = turn;
   }
 
   async domains(): Promise<ResendDomainState[]> {
@@ -176,6 +185,7 @@ export class ResendPassthrough {
       ...(html !== null && { html }),
       ...(text !== null && { text }),
     };
+    await this.#turn();
     if (!(await mayLeave()))
       throw new ResendUnavailable(`it was stopped before it could leave${NOTHING_SENT}`, 'stopped');
     const { id } = await this.#ask('POST', '/emails', body, { 'Idempotency-Key': `tavren-${sendId}` });
@@ -190,7 +200,10 @@ export class ResendPassthrough {
     throw new ResendUnavailable('Resend has no delivery event for this email', 'no_event');
   }
 
-  readonly #get = (path: string) => this.#ask('GET', path);
+  readonly #get = async (path: string) => {
+    await this.#turn();
+    return this.#ask('GET', path);
+  };
 
   async #ask(
     method: ResendRequest['method'],
@@ -245,6 +258,21 @@ export class ResendPassthrough {
       throw new ResendUnavailable('Resend could not be reached', 'unreachable');
     }
   }
+}
+
+/** Resend may refuse what comes faster. Each letter takes four requests. */
+const MOST_IN_A_WHILE = 2;
+const A_WHILE_MS = 1100;
+
+/** Requests that come too fast wait for their turn. */
+export function createTurns(sleep: (ms: number) => Promise<unknown> = delay, now = () => performance.now()) {
+  const begun: number[] = Array(MOST_IN_A_WHILE).fill(-Infinity);
+  return async (): Promise<void> => {
+    const present = now();
+    const begins = Math.max(present, begun.shift()! + A_WHILE_MS);
+    begun.push(begins);
+    if (begins > present) await sleep(begins - present);
+  };
 }
 
 function parsed(text: string): unknown {
