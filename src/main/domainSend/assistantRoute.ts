@@ -58,7 +58,7 @@ export function createDomainSendHandler({
     const tag = `send=${sendId.slice(0, 8)} to=${to.length} cc=${cc.length} bcc=${bcc.length}`;
     const note = (outcome: string) => audit(`domain-send ${tag} outcome=${outcome}`);
     try {
-      const { id, status } = await passthrough.send(fields, sendId, mayLeave);
+      const { id, status } = await passthrough.send(fields, sendId, { mayLeave });
       note('submitted');
       return { ok: true, providerId: id, from, to, subject, status };
     } catch (error) {

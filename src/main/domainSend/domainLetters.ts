@@ -25,6 +25,9 @@ export interface DomainLettersPorts {
   outbox: Pick<Outbox, 'keepDomainLetter' | 'settle'>;
 }
 
+/** `mayLeave` is to be asked right before Resend may get the letter: from then on it is on record. */
+export type SendFromDomain = (mayLeave: () => Promise<boolean>) => Promise<DomainSendComposeResult>;
+
 const refuse = (error: string) => ({ ok: false, error }) as const;
 
 /** Every letter of a composer names its draft. One that didn't could be sent twice. */
@@ -59,10 +62,7 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     return mayHaveLeft ? ({ ...refuse(MAY_HAVE_LEFT), refusal: 'may_have_left' } as const) : undefined;
   }
 
-  return async function leave(
-    letter: ComposerDraft,
-    send: () => Promise<DomainSendComposeResult>,
-  ): Promise<DomainSendComposeResult> {
+  return async function leave(letter: ComposerDraft, send: SendFromDomain): Promise<DomainSendComposeResult> {
     const { accountId, draftId } = letter;
     if (!accountId || !draftId) return NAMELESS;
     if (eraseSendBarrierHeld()) return refuse(ERASING);
@@ -74,8 +74,12 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     const id = `domain:${draftId}`;
     const stop = letters.begin(accountId, draftId, 'leaving');
     try {
-      if (!outbox.keepDomainLetter(id, letter)) return UNRECORDED;
-      const result = await send();
+      let isRefused = false;
+      const result = await send(async () => {
+        isRefused = !outbox.keepDomainLetter(id, letter);
+        return !isRefused;
+      });
+      if (isRefused) return UNRECORDED;
       const isMarked = result.ok && markAsSent(accountId, draftId);
       if (isMarked) letters.end(accountId, draftId, 'sent');
       // Without its mark the record in the outbox keeps it from being sent twice.

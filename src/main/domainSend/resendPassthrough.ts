@@ -107,6 +107,13 @@ export interface ResendPassthroughOptions {
   turn?(): Promise<unknown>;
 }
 
+export interface ResendSendOptions {
+  /** Has the last word: much can change while Resend takes its time. */
+  mayLeave?: (() => Promise<boolean>) | undefined;
+  /** As they were read for this very letter a moment ago. Otherwise they are read anew. */
+  domains?: readonly ResendDomainState[];
+}
+
 export class ResendPassthrough {
   readonly #keys: ResendKeySource;
   readonly #transport: ResendTransport;
@@ -162,18 +169,23 @@ export class ResendPassthrough {
     return (await this.domains()).filter(({ sendingVerified }) => sendingVerified).map(({ name }) => name);
   }
 
-  async assertSendable(from: string): Promise<string> {
+  async assertSendable(from: string, known?: readonly ResendDomainState[]): Promise<string> {
     const domain = mailboxDomain(from);
     if (domain === null) throw new ResendUnavailable('the From address is not a valid mailbox', 'invalid_from');
-    if ((await this.verifiedDomains()).includes(domain)) return domain;
+    const domains = known ?? (await this.domains());
+    if (domains.some(({ name, sendingVerified }) => sendingVerified && name === domain)) return domain;
     const why = `${domain} is not a sending-verified domain in your Resend account${NOTHING_SENT}`;
     throw new ResendUnavailable(why, 'domain_not_verified');
   }
 
-  /** By its send id Resend knows a letter that it was given before. `mayLeave` has the last word. */
-  async send(fields: ResendSendFields, sendId: string, mayLeave = async () => true): Promise<ResendReceipt> {
+  /** By its send id Resend knows a letter that it was given before. */
+  async send(
+    fields: ResendSendFields,
+    sendId: string,
+    { mayLeave = async () => true, domains }: ResendSendOptions = {},
+  ): Promise<ResendReceipt> {
     if (!SEND_ID_PATTERN.test(sendId)) throw new ResendUnavailable('the send id is invalid', 'invalid_send_id');
-    await this.assertSendable(fields.from);
+    await this.assertSendable(fields.from, domains);
     const { from, to, cc, bcc, reply_to, subject, html, text } = fields;
     const body = {
       from,
@@ -260,7 +272,7 @@ export class ResendPassthrough {
   }
 }
 
-/** Resend may refuse what comes faster. Each letter takes four requests. */
+/** Resend may refuse what comes faster. */
 const MOST_IN_A_WHILE = 2;
 const A_WHILE_MS = 1100;
 
