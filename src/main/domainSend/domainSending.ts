@@ -8,7 +8,7 @@ import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
 import { createDomainSendHandler, type DomainSendHandlerPorts } from './assistantRoute.ts';
 import { createDomainLetters, type DomainLettersPorts } from './domainLetters.ts';
 import { DomainSendRuntime } from './domainSendRuntime.ts';
-import { ResendPassthrough } from './resendPassthrough.ts';
+import { createTurns, ResendPassthrough } from './resendPassthrough.ts';
 import { ResendSecretStore } from './resendSecretStore.ts';
 
 export interface DomainSendingPorts
@@ -41,12 +41,13 @@ export function createDomainSending(ports: DomainSendingPorts) {
       const passthrough = new ResendPassthrough(secrets, undefined, {
         userAgent: `TavrenMail/${version}`,
         apiBase: () => url,
+        turn: createTurns(),
       });
       const encryptionAvailable = () => desktop.keychain.isEncryptionAvailable();
       runtime = new DomainSendRuntime({ secrets, passthrough, encryptionAvailable, leave });
       const audit = (line: string) => console.info(`[tavren-mail][domain-send] ${line}`);
       const send = createDomainSendHandler({ gate, ledger, passthrough, audit });
-      seam = runtime.seam((request) => untilSettled(send(request)));
+      seam = runtime.seam((...request) => untilSettled(send(...request)));
     },
 
     registerChannels: (channels: Channels): void =>

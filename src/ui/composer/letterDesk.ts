@@ -261,6 +261,13 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     });
   }
 
+  function sayFarewell(letter: OpenLetter): void {
+    // Whoever reads what came of it closes it.
+    if (unfoldedLetter() === letter) return;
+    overdue.add(letter);
+    dropOverdue();
+  }
+
   function advance(letter: OpenLetter, before: LetterProgress['kind'], now: LetterProgress['kind']): void {
     if (now === 'held' && before === 'written') {
       // Below those that leave before it.
@@ -270,12 +277,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     } else if (now === 'left' || now === 'in_outbox') {
       letter.session.leave();
       if (unfoldedLetter() === letter) fold({ isByItself: true });
-      setTimeout(() => {
-        overdue.add(letter);
-        dropOverdue();
-      }, FAREWELL_MS);
-    } else if (now === 'posted') release(letter);
-    else if (now === 'failed' || now === 'written') {
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'posted') {
+      release(letter);
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'failed' || now === 'written') {
       const isAnotherWritten = current !== null && current !== letter;
       if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
