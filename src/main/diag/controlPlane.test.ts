@@ -120,7 +120,8 @@ test('only who has read the file gets in, and nothing stays of it afterwards', a
     const { status, body, headers } = await ask('GET /no/such/route', undefined, { authorization });
     assert.deepEqual([status, body['error'], headers.get('access-control-allow-origin')], [401, 'unauthorized', null]);
   }
-  assert.equal((await ask('GET /health/')).status, 200);
+  assert.equal((await ask('GET //', undefined, { authorization: '' })).status, 401);
+  assert.equal((await ask('GET //health/')).status, 200);
   assert.ok(!notes.join().includes(token));
   const waiting = connect(port, '127.0.0.1');
   await once(waiting, 'connect');
@@ -261,11 +262,14 @@ test('whoever listens hears the engine, without secrets, and is let go of when i
   }
   assert.equal(heard, ': diag-sse open\n\nevent: delta\ndata: {"event":"delta","account_id":"acc:nora"}\n\n');
 
+  await until('nobody is left', () => listeners.size === 0);
   const deaf = connect(plane.port!, '127.0.0.1');
   deaf.write(`GET /events HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${plane.bearerToken}\r\n\r\n`);
   deaf.pause();
   await until('it listens', () => listeners.size > 0);
   const long = 'x'.repeat(MOST_UNREAD_BYTES);
+  tell({ event: 'delta', long });
+  assert.equal(listeners.size, 1, 'one long event is no sign that nobody reads');
   await until('it is let go of', () => (tell({ event: 'delta', long }), listeners.size === 0));
   deaf.destroy();
 });

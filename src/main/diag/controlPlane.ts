@@ -186,7 +186,8 @@ export class ControlPlane {
 
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', url = '/' } = request;
-    const { pathname, searchParams: query } = new URL(url, `http://${HOST}`);
+    // Behind the name of this computer nothing can pass for another one, as after "//".
+    const { pathname, searchParams: query } = new URL(`http://${HOST}${url.startsWith('/') ? '' : '/'}${url}`);
     const shownPath = pathname.length > LONGEST_NOTED_PATH ? `${pathname.slice(0, LONGEST_NOTED_PATH)}…` : pathname;
     const note = (outcome: string) => this.#note(`diag ${method} ${shownPath} → ${outcome}`);
     const refuse = (outcome: string, ...answer: [status: number, error: string, message: string]) => {

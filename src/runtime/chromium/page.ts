@@ -1,4 +1,5 @@
 /** One window's page: its start-up scripts, what it may load and how it fares. */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { NavigationPolicy, PageContents, PageEvents } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
@@ -40,6 +41,8 @@ export type Page = ReturnType<typeof createPage>;
 const RUNTIME_WORLD = 'tavren-runtime';
 /** That of scripts which are not the program's own. */
 const GUEST_WORLD = 'tavren-guest';
+/** Nothing of the application's keeps its page busy for so long. */
+const LONGEST_TASK_MS = 1000;
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -250,6 +253,16 @@ export function createPage(id: string, ports: PagePorts) {
     return result.value;
   }
 
+  /** Ends what runs in the page when that no longer answers. Otherwise it would hit a script of the page's own. */
+  async function endIfStuck(own: Session): Promise<void> {
+    const answering = evaluate(own, 'true').then(
+      () => true,
+      () => true,
+    );
+    const isAnswering = await Promise.race([answering, wait(LONGEST_TASK_MS, false, { ref: false })]);
+    if (!isAnswering) own.tell('Runtime.terminateExecution');
+  }
+
   // --------------------------------------------------------------------------------------- contents
 
   /** What the page is asked from now on waits in the browser until all this is in place. */
@@ -362,7 +375,7 @@ export function createPage(id: string, ports: PagePorts) {
       });
       const late = Promise.withResolvers<never>();
       const timer = setTimeout(() => {
-        own.tell('Runtime.terminateExecution');
+        void endIfStuck(own);
         late.reject(new Error('eval_timeout'));
       }, longestMs);
       try {
