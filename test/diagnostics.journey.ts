@@ -119,7 +119,7 @@ test('mail is archived only after a yes in the program’s own window, and the s
 
 test('outside automation learns whether the program can act', async () => {
   const access = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);
-  // While code may run in the window, it could read the token there.
+  // Whoever may have pictures of the window could read the token there.
   assert.ok(!access.ok && /diagnostics/.test(access.error));
   // Nor does anything leave that no question of the main process would stop.
   const sent = await application.evaluate<object>(`tavren.settings.domainSend.send({ accountId: '${ACCOUNT}' })`);

@@ -635,14 +635,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   const automationHealth = new AutomationHealth({
     engine: () => (engine.supervisor.status().phase === 'running' ? engine.supervisor : null),
-    outbox: () => outbox,
+    outbox: () => ({ list: outbox.everyLetter }),
   });
   automationHealth.attach(engine.supervisor);
   const agentAccess = new AgentAccessRuntime({
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
     tokens: agentTokens,
-    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
+    isWindowWatched: () => diagnostics.isWindowWatched(),
     journals: agentJournals,
     mail: () => mailTools.localAgents,
     health: (auditStore) => automationHealth.report(auditStore),

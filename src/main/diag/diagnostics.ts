@@ -129,6 +129,8 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
     followWindow: ({ contents }: AppWindow): Unsubscribe =>
       tiers().debug ? contents.on('console', (line) => windowLines.push({ ts: Date.now(), ...line })) : () => {},
 
+    /** Whether others may have pictures of it, and so read what it shows. */
+    isWindowWatched: (): boolean => tiers().debug,
     /** Whether code that is not the program's own may run in its window, and press whatever a user could. */
     isWindowOpenToCode: (): boolean => tiers().eval,
   };
