@@ -29,6 +29,7 @@ import { MOST_UNREAD_BYTES } from './router.ts';
 const NORA: AccountSummary = { account_id: 'acc:nora', email: 'nora@feldt.example', display_name: 'Nora' };
 const TRIAL = { ...NORA, account_id: 'acc:trial', email: 'test+one@feldt.example' };
 const LINKED = { ...NORA, account_id: 'platform:7', source: 'platform', oauth_provider: 'google' } as AccountSummary;
+const LINKED_ELSEWHERE = { ...LINKED, account_id: 'platform:9', oauth_provider: null } as AccountSummary;
 
 let plane: ControlPlane;
 afterEach(() => plane?.stop());
@@ -63,7 +64,7 @@ async function start({ context, lists, ...options }: Scene = {}) {
     folderCounts: async () => [],
     accounts: {
       engineList: async () => [NORA, TRIAL],
-      platformList: async () => ({ ok: true, accounts: [LINKED] }),
+      platformList: async () => ({ ok: true, accounts: [LINKED, LINKED_ELSEWHERE] }),
       nativeList: () => [],
       ...lists,
     },
@@ -215,7 +216,9 @@ test('a list that can’t be read is named, never empty, and takes nothing from 
   assert.match(trace['gates'][0].detail, /platform inventory unreadable \(network/);
   const { body: send } = await ask('POST /send/dry-run', { accountId: 'platform:7' });
   assert.equal(send['rejectedReason'], 'registry_unavailable');
-  assert.equal((await ask('DELETE /accounts/acc:trial')).status, 403);
+  const { status, body: stays } = await ask('DELETE /accounts/acc:trial');
+  assert.equal(status, 403);
+  assert.match(stays['message'], /native inventory unreadable .* nobody can tell/);
 });
 
 test('a dry run and a trace tell what would happen, and nothing does', async () => {
@@ -228,8 +231,13 @@ test('a dry run and a trace tell what would happen, and nothing does', async () 
   );
   const { body: sort } = await ask('POST /triage/dry-run', { accountId: 'platform:7', threadId: 't', action: 'star' });
   assert.deepEqual([sort['accountOrigin'], sort['wouldTriage']], ['platform', true]);
-  assert.equal((await ask('GET /rail/trace?accountId=platform:7')).body['routing'], 'engine');
-  assert.equal((await ask('GET /rail/trace?accountId=acc:nora')).body['routing'], 'platform');
+  for (const [accountId, routing] of [
+    ['platform:7', 'engine'],
+    ['platform:9', 'platform'],
+    ['acc:nora', 'platform'],
+  ]) {
+    assert.equal((await ask(`GET /rail/trace?accountId=${accountId}`)).body['routing'], routing);
+  }
 });
 
 test('while all mail is being erased nobody opens its files', async () => {

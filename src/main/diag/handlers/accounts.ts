@@ -6,7 +6,7 @@ import { json, sendError } from '../router.ts';
 import { buildMergedAccounts, readAllRegistries } from './accountsRead.ts';
 import { forwardToEngine } from './engine.ts';
 import { bodyFields, parseBody } from './requestBody.ts';
-import { forbiddenConfig, mayBeRemoved, obstacleToAdding, TEST_ACCOUNT_RULE } from './testAccounts.ts';
+import { forbiddenConfig, obstacleToAdding, obstacleToRemoving } from './testAccounts.ts';
 
 /** The configuration in a body, or why it is none. */
 function readConfig(body: string): { config: object } | { fault: string } {
@@ -42,9 +42,8 @@ export const registerAccounts: DiagHandler = (router, context) => {
   router.add('DELETE', '/accounts/:id', async (_request, response, { params, body }) => {
     parseBody(body);
     const accountId = params['id']!;
-    if (!mayBeRemoved(accountId, await readAllRegistries(context))) {
-      return sendError(response, 403, 'not_test_account', TEST_ACCOUNT_RULE);
-    }
+    const obstacle = obstacleToRemoving(accountId, await readAllRegistries(context));
+    if (obstacle) return sendError(response, 403, 'not_test_account', obstacle);
     return forwardToEngine(context, response, command('remove_account', { account_id: accountId }));
   });
 };

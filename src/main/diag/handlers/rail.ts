@@ -7,7 +7,14 @@ import type { PlatformApiClient } from '../../auth/platformApiClient.ts';
 import { fetchBrokeredToken } from '../../cloudAccounts/tokenBridge.ts';
 import type { DiagContext, DiagHandler } from '../diagContext.ts';
 import { json, sendError } from '../router.ts';
-import { describeUnavailable, holderOf, readAllRegistries, type AllRegistries } from './accountsRead.ts';
+import {
+  describeUnavailable,
+  holderOf,
+  readAllRegistries,
+  REGISTRY_SOURCES,
+  rowsOf,
+  type AllRegistries,
+} from './accountsRead.ts';
 
 export type RailPlatformApi = Pick<PlatformApiClient, 'get'>;
 
@@ -41,14 +48,23 @@ export function traceRail(accountId: string, registries: AllRegistries, { status
   };
   const { summary } = holder ?? {};
   const isLinked = summary !== undefined && (summary.source === 'platform' || isPlatformShapedAccountId(accountId));
-  const { oauth_provider: provider } = fieldsOf(summary);
+  // Only the cloud's own list names it, also where it is none that the engine serves.
+  const provider = REGISTRY_SOURCES.flatMap((source) => rowsOf(registries[source]))
+    .filter(({ account_id }) => account_id === accountId)
+    .map((row) => fieldsOf(row)['oauth_provider'])
+    .find((named) => named !== undefined);
   const { phase } = status();
   const gates = [
     found,
     gateOf('platform_source', isLinked, isLinked ? 'linked in the cloud' : 'not linked in the cloud'),
-    // Only the cloud's own list names it.
-    ...(isLinked && typeof provider === 'string'
-      ? [gateOf('provider', ENGINE_RAIL_PROVIDERS.has(provider), `its provider is ${provider}`)]
+    ...(isLinked && provider !== undefined
+      ? [
+          gateOf(
+            'provider',
+            ENGINE_RAIL_PROVIDERS.has(provider as string),
+            `its provider is ${provider ?? 'another one'}`,
+          ),
+        ]
       : []),
     gateOf(
       'rail_flag',

@@ -1,7 +1,7 @@
 /** Which mailboxes may be added and removed from outside, and what the engine may be told of one. */
 import { fieldsOf, isNonEmptyText } from '../../../../bridge/values.ts';
 import { isPlatformShapedAccountId } from '../../../engine/accounts.ts';
-import { REGISTRY_SOURCES, rowsOf, type AllRegistries } from './accountsRead.ts';
+import { describeUnavailable, REGISTRY_SOURCES, rowsOf, type AllRegistries } from './accountsRead.ts';
 
 const TEST_ID_ALLOWLIST: ReadonlySet<string> = new Set(['local:diag-test-1', 'local:diag-test-2']);
 
@@ -40,9 +40,11 @@ export function obstacleToAdding(config: object, registries: AllRegistries): str
   return isFree ? undefined : `'${accountId}' is no test account`;
 }
 
-/** By the address that it was set up with, whatever a caller says. */
-export function mayBeRemoved(accountId: string, registries: AllRegistries): boolean {
-  if (isTestId(accountId)) return true;
-  const addresses = addressesOf(accountId, registries) ?? [];
-  return addresses.length > 0 && addresses.every(isTestAddress);
+/** The same for removing it. It goes by the address that it was set up with, whatever a caller says. */
+export function obstacleToRemoving(accountId: string, registries: AllRegistries): string | undefined {
+  if (isTestId(accountId)) return undefined;
+  const addresses = addressesOf(accountId, registries);
+  if (!addresses)
+    return `${describeUnavailable(registries.unavailable)}: nobody can tell whether this is a test account`;
+  return addresses.length > 0 && addresses.every(isTestAddress) ? undefined : TEST_ACCOUNT_RULE;
 }
