@@ -1,8 +1,11 @@
 /** What the user has set for each account, kept in the store. */
 import { keptSettings } from '../store/accountSettings.ts';
+import { BUSY_TIMEOUT_MS } from '../store/open.ts';
 import { createSql } from '../store/statements.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 
+/** Whoever asks hears that another program holds the store, and not that nobody answers. */
+const PROBE_BUSY_TIMEOUT_MS = 2000;
 const PATCHABLE = ['signature_html', 'autonomy_level', 'rules_scope_granted', 'out_of_office'] as const;
 
 export function createSettingsFamily({ database, now }: Engine): CommandFamily {
@@ -30,11 +33,14 @@ export function createSettingsFamily({ database, now }: Engine): CommandFamily {
         const startMs = performance.now();
         const elapsed = () => Math.round(performance.now() - startMs);
         try {
+          database.pragma(`busy_timeout = ${PROBE_BUSY_TIMEOUT_MS}`);
           sql('INSERT OR REPLACE INTO write_probe (id, at_ms) VALUES (1, ?)').run(now());
           return { event: 'store_write_probe', request_id, ok: true, elapsed_ms: elapsed() };
         } catch (error) {
           const reason = error instanceof Error ? error.message : 'the store does not answer';
           return { event: 'store_write_probe', request_id, ok: false, elapsed_ms: elapsed(), error: reason };
+        } finally {
+          database.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
         }
       },
     },

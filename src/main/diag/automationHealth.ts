@@ -12,8 +12,8 @@ import { splitOutboxCounts } from '../../shared/sending/outboxCounts.ts';
 import { classifySyncFreshness, type SyncFreshness } from '../../shared/syncAge.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
-/** Longer than any of these takes in an engine that works. */
-const ENGINE_TIMEOUT_MS = 10_000;
+/** Longer than any of these takes in an engine that works, also where it waits 10 seconds for a store that another program holds. */
+const ENGINE_TIMEOUT_MS = 15_000;
 const OUTBOX_STUCK_MS = 2 * 60 * 60_000;
 const SCHEDULE_OVERDUE_MS = 15 * 60_000;
 
