@@ -131,6 +131,15 @@ test('only who has read the file gets in, and nothing stays of it afterwards', a
   assert.deepEqual([existsSync(path), plane.bearerToken], [false, null]);
 });
 
+test('whoever sends requests behind one another without waiting is not heard out', async () => {
+  const { notes } = await start();
+  const flood = connect(plane.port!, '127.0.0.1');
+  flood.on('error', () => {});
+  flood.resume().write('GET /health HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(1000));
+  await once(flood, 'close');
+  assert.equal(notes.filter((line) => line.includes('401')).length, 1);
+});
+
 test('the token never goes where a link leads that somebody has put in its place', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'control-plane-link-'));
   const elsewhere = join(userDataDir, 'read-by-others');
@@ -236,7 +245,11 @@ test('a dry run and a trace tell what would happen, and nothing does', async () 
     ['platform:9', 'platform'],
     ['acc:nora', 'platform'],
   ]) {
-    assert.equal((await ask(`GET /rail/trace?accountId=${accountId}`)).body['routing'], routing);
+    const { body: trace } = await ask(`GET /rail/trace?accountId=${accountId}`);
+    assert.deepEqual(
+      [trace['routing'], trace['accountSource']],
+      [routing, accountId === 'acc:nora' ? null : 'platform'],
+    );
   }
 });
 

@@ -67,6 +67,9 @@ export const defaultBind: DiagBind = async (onRequest, port = 0) => {
   const server = createServer({ connectionsCheckingInterval: 1000 }, onRequest);
   server.headersTimeout = LONGEST_HEADERS_MS;
   server.maxConnections = MOST_CONNECTIONS;
+  // Nobody who waits for his answers has a second one on the way, and thousands behind one another would hold the program.
+  server.maxRequestsPerSocket = 1;
+  server.on('dropRequest', (_request, socket) => socket.destroy());
   const connections = new Set<Socket>();
   server.on('connection', (socket) => {
     connections.add(socket);
@@ -143,9 +146,7 @@ export class ControlPlane {
       this.stop();
       throw error;
     }
-    this.#note(
-      `diag control plane listening on http://${HOST}:${server.port} — handshake ${this.handshakePath} (0600)`,
-    );
+    this.#note(`diag control plane listening on ${HOST}:${server.port} — handshake ${this.handshakePath} (0600)`);
     return true;
   }
 

@@ -7,14 +7,7 @@ import type { PlatformApiClient } from '../../auth/platformApiClient.ts';
 import { fetchBrokeredToken } from '../../cloudAccounts/tokenBridge.ts';
 import type { DiagContext, DiagHandler } from '../diagContext.ts';
 import { json, sendError } from '../router.ts';
-import {
-  describeUnavailable,
-  holderOf,
-  readAllRegistries,
-  REGISTRY_SOURCES,
-  rowsOf,
-  type AllRegistries,
-} from './accountsRead.ts';
+import { describeUnavailable, holderOf, readAllRegistries, type AllRegistries } from './accountsRead.ts';
 
 export type RailPlatformApi = Pick<PlatformApiClient, 'get'>;
 
@@ -34,7 +27,7 @@ const gateOf = (gate: string, isPassed: boolean, detail: string): Gate => ({
 });
 
 export function traceRail(accountId: string, registries: AllRegistries, { status, env }: DiagContext) {
-  const holder = holderOf(registries, accountId);
+  const holder = holderOf(registries, accountId, ['platform', 'engine', 'native']);
   const { unavailable: registriesUnavailable } = registries;
   const isUnknown = !holder && registriesUnavailable.length > 0;
   const found: Gate = {
@@ -48,23 +41,14 @@ export function traceRail(accountId: string, registries: AllRegistries, { status
   };
   const { summary } = holder ?? {};
   const isLinked = summary !== undefined && (summary.source === 'platform' || isPlatformShapedAccountId(accountId));
-  // Only the cloud's own list names it, also where it is none that the engine serves.
-  const provider = REGISTRY_SOURCES.flatMap((source) => rowsOf(registries[source]))
-    .filter(({ account_id }) => account_id === accountId)
-    .map((row) => fieldsOf(row)['oauth_provider'])
-    .find((named) => named !== undefined);
+  // Only the cloud's own list names it; null is one that the engine doesn't serve.
+  const provider = fieldsOf(summary)['oauth_provider'] as string | null | undefined;
   const { phase } = status();
   const gates = [
     found,
-    gateOf('platform_source', isLinked, isLinked ? 'linked in the cloud' : 'not linked in the cloud'),
+    gateOf('platform_source', isLinked, isLinked ? 'linked in the cloud' : 'not known as linked in the cloud'),
     ...(isLinked && provider !== undefined
-      ? [
-          gateOf(
-            'provider',
-            ENGINE_RAIL_PROVIDERS.has(provider as string),
-            `its provider is ${provider ?? 'another one'}`,
-          ),
-        ]
+      ? [gateOf('provider', ENGINE_RAIL_PROVIDERS.has(provider ?? ''), `its provider is ${provider ?? 'another one'}`)]
       : []),
     gateOf(
       'rail_flag',
@@ -74,18 +58,19 @@ export function traceRail(accountId: string, registries: AllRegistries, { status
     gateOf('engine_running', phase === 'running', `the engine is ${phase}`),
   ];
   const routing = !holder ? 'unknown' : gates.every(({ verdict }) => verdict === 'pass') ? 'engine' : 'platform';
+  const isReadHere = routing === 'engine' || (holder && !isLinked);
   const route: Gate = {
     gate: 'body_read_route',
-    verdict: routing === 'unknown' ? 'unknown' : 'pass',
-    detail: {
-      engine: 'texts come from the engine store of this computer',
-      platform: 'texts come from where the mailbox lies: the cloud for a linked one',
-      unknown: 'nobody reads an account that is not there',
-    }[routing],
+    verdict: holder ? 'pass' : 'unknown',
+    detail: isReadHere
+      ? 'texts come from the engine store of this computer'
+      : holder
+        ? 'texts come from the cloud'
+        : 'nobody is known to read this account',
   };
   return {
     accountFound: holder !== undefined,
-    accountSource: summary?.source ?? null,
+    accountSource: isLinked ? 'platform' : (summary?.source ?? null),
     routing,
     gates: [...gates, route],
     registriesUnavailable,
