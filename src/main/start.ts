@@ -636,6 +636,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const automationHealth = new AutomationHealth({
     engine: () => (engine.supervisor.status().phase === 'running' ? engine.supervisor : null),
     outbox: () => ({ list: outbox.everyLetter }),
+    mailboxes: accounts.nativeAccounts,
   });
   automationHealth.attach(engine.supervisor);
   const agentAccess = new AgentAccessRuntime({
