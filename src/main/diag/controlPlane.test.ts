@@ -230,6 +230,19 @@ test('a list that can’t be read is named, never empty, and takes nothing from 
   assert.match(stays['message'], /native inventory unreadable .* nobody can tell/);
 });
 
+test('a test mailbox can be removed after the engine has forgotten it, and nobody’s who has its id by then', async () => {
+  let known: AccountSummary[] = [];
+  const { ask, sent } = await start({ lists: { engineList: async () => known } });
+  await ask('POST /accounts/test-add', { config: TRIAL });
+  assert.equal((await ask('DELETE /accounts/acc:trial')).status, 200);
+  assert.deepEqual(
+    sent.map(({ command }) => command),
+    ['add_account', 'remove_account'],
+  );
+  known = [{ ...NORA, account_id: TRIAL.account_id }];
+  assert.equal((await ask('DELETE /accounts/acc:trial')).status, 403);
+});
+
 test('a dry run and a trace tell what would happen, and nothing does', async () => {
   const { ask, sent } = await start();
   const { body: send } = await ask('POST /send/dry-run', { accountId: ' acc:nora ', draftId: 'd' });

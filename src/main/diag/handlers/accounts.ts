@@ -1,5 +1,5 @@
 /** All mailboxes that anybody here knows, a try of a configuration, and the adding and removing of test accounts alone. */
-import { isRecord } from '../../../../bridge/values.ts';
+import { fieldsOf, isRecord } from '../../../../bridge/values.ts';
 import type { ClientCommand } from '../../../engine/commands.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json, sendError } from '../router.ts';
@@ -20,6 +20,8 @@ export const registerAccounts: DiagHandler = (router, context) => {
   const command = (name: string, fields: object) =>
     ({ command: name, request_id: context.engineRequestId(), ...fields }) as ClientCommand;
 
+  const added = new Set<string>();
+
   router.add('GET', '/accounts', async (_request, response) => {
     const { rows, registriesUnavailable } = await buildMergedAccounts(context);
     return json(response, 200, { accounts: rows, registriesUnavailable });
@@ -36,13 +38,14 @@ export const registerAccounts: DiagHandler = (router, context) => {
     if ('fault' in read) return sendError(response, 400, 'bad_command', read.fault);
     const obstacle = obstacleToAdding(read.config, await readAllRegistries(context));
     if (obstacle) return sendError(response, 403, 'not_test_account', obstacle);
+    added.add(fieldsOf(read.config)['account_id'] as string);
     return forwardToEngine(context, response, command('add_account', { config: read.config }));
   });
 
   router.add('DELETE', '/accounts/:id', async (_request, response, { params, body }) => {
     parseBody(body);
     const accountId = params['id']!;
-    const obstacle = obstacleToRemoving(accountId, await readAllRegistries(context));
+    const obstacle = obstacleToRemoving(accountId, await readAllRegistries(context), added);
     if (obstacle) return sendError(response, 403, 'not_test_account', obstacle);
     return forwardToEngine(context, response, command('remove_account', { account_id: accountId }));
   });

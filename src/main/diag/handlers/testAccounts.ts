@@ -40,11 +40,19 @@ export function obstacleToAdding(config: object, registries: AllRegistries): str
   return isFree ? undefined : `'${accountId}' is no test account`;
 }
 
-/** The same for removing it. It goes by the address that it was set up with, whatever a caller says. */
-export function obstacleToRemoving(accountId: string, registries: AllRegistries): string | undefined {
+/**
+ * The same for removing it. It goes by the address that it was set up with, whatever a caller says. One that was `added` here
+ * is no longer known once the engine has started anew, and its mail is still there.
+ */
+export function obstacleToRemoving(
+  accountId: string,
+  registries: AllRegistries,
+  added: ReadonlySet<string>,
+): string | undefined {
   if (isTestId(accountId)) return undefined;
   const addresses = addressesOf(accountId, registries);
   if (!addresses)
     return `${describeUnavailable(registries.unavailable)}: nobody can tell whether this is a test account`;
-  return addresses.length > 0 && addresses.every(isTestAddress) ? undefined : TEST_ACCOUNT_RULE;
+  const isKnown = addresses.length > 0 || added.has(accountId);
+  return isKnown && addresses.every(isTestAddress) ? undefined : TEST_ACCOUNT_RULE;
 }
