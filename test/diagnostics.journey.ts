@@ -59,8 +59,11 @@ beforeAll(async () => {
     users: { [NORA.email]: NORA.password },
   });
   await server.deliver('nora', letter('Harbour'));
-  await open(ALL);
+  await open({});
   await application.addMailbox(accountOn(server, NORA));
+  await application.untilShown('Harbour');
+  await application.quit();
+  await open(ALL);
   await application.untilShown('Harbour');
 });
 afterAll(async () => {
@@ -124,6 +127,11 @@ test('outside automation learns whether the program can act', async () => {
   // Nor does anything leave that no question of the main process would stop.
   const sent = await application.evaluate<object>(`tavren.settings.domainSend.send({ accountId: '${ACCOUNT}' })`);
   assert.match(JSON.stringify(sent), /Nothing was sent: while diagnostics/);
+  // What such code changed in a mailbox would outlast the diagnostics.
+  for (const change of [`add({})`, `update({})`, `remove('${ACCOUNT}')`]) {
+    const { ok, error } = await application.evaluate<{ ok: boolean; error: string }>(`tavren.accounts.${change}`);
+    assert.ok(!ok && /mailboxes stay as they are/.test(error), change);
+  }
   await application.quit();
   await open({});
   const granted = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);

@@ -371,6 +371,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
+    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     moveDrafts: (from, to) => drafts.moveAccount(from, to),
     forgetPictures: pictures.clear,

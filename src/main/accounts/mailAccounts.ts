@@ -47,6 +47,8 @@ export interface MailAccountsPorts {
   supervisor: EngineSupervisor;
   /** Shows an event of our own to the window. */
   publish(event: EngineEvent): void;
+  /** Whether code that is not the program's own may press what a user could in the window. */
+  isWindowOpenToCode?(): boolean;
   /** Removes the letters that were being written in the mailbox. */
   forgetDrafts(accountId: AccountId): Promise<void>;
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
@@ -83,6 +85,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
   const { providerConnector, cloudAccounts, revokeCloudAccess, pruneEmbeddings, replayCalendars, calendarSignIns } =
     ports;
+  const isWindowOpenToCode = () => ports.isWindowOpenToCode?.() ?? false;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -361,7 +364,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
             return { ...answer, accounts };
           },
         },
-        canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
+        signInObstacle() {
+          if (isWindowOpenToCode()) return 'open_window';
+          return desktop.keychain.isEncryptionAvailable() ? null : 'no_keychain';
+        },
+        isWindowOpenToCode,
         setSignInsAside() {
           const whyGone = commands.whyGone();
           if (whyGone && isMailLostMessage(whyGone)) {
@@ -377,7 +384,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         prefs,
         routes,
         ...(move && { migration: move.controller }),
-        changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),
+        changeMailboxSettings: createMailboxSettingsHandler({
+          port: commands,
+          hasAccount: isWritable,
+          isWindowOpenToCode,
+        }),
         mailImport: {
           engine: buildImportEnginePort(
             { ...commands, ended: () => supervisor.ended() },
