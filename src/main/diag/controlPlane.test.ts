@@ -357,6 +357,7 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
   const lines = new ConsoleRingBuffer();
   for (const message of ['a', 'b', 'c']) lines.push({ ts: 1, level: 0, message });
   let now = 100;
+  let isErasing = false;
   const seamOf = (mayRunCode: boolean) =>
     createDebugSeam({
       userData,
@@ -364,6 +365,7 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
       console: lines,
       uiState: { latest: () => null },
       mayRunCode,
+      isErasing: () => isErasing,
       now: () => now++,
     });
   const { ask } = await start({ debug: seamOf(true) });
@@ -379,6 +381,8 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
   assert.equal((await ask('POST /debug/eval', { code: '1' })).body['result'], '1');
   const { status, body: thrown } = await ask('POST /debug/eval', { code: 'throw' });
   assert.deepEqual([status, thrown['error'], thrown['detail'].length], [200, 'eval_threw', 2001]);
+  isErasing = true;
+  assert.equal((await ask('GET /debug/screenshot')).status, 503);
   window = null;
   assert.equal((await ask('GET /debug/screenshot')).body['detail'], 'no_window');
   plane.stop();

@@ -83,6 +83,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
             console: windowLines,
             uiState: ports.uiState,
             mayRunCode,
+            isErasing: ports.isErasing,
           })
         : null,
       mailAct: writes ? ports.tools : null,

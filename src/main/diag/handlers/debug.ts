@@ -110,7 +110,8 @@ export const makeRegisterDebug =
     router.add('POST', '/debug/eval', async (_request, response, { body }) => {
       if (!seam) return off(response);
       if (!seam.evalJs) {
-        const detail = 'set TAVREN_MAIL_DIAG_ALLOW_EVAL=1 to enable running code in the window';
+        const detail =
+          'set TAVREN_MAIL_DIAG_ALLOW_EVAL=1 to enable running code in the window; a packaged program needs TAVREN_MAIL_DIAG_ALLOW_EVAL_PACKAGED=1 as well';
         return refuse(response, 403, 'eval_disabled', detail);
       }
       const fields = parseFields(body);
