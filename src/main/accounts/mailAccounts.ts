@@ -38,7 +38,7 @@ import { buildAccountRoutes } from './rails.ts';
 import { createAccountRemoval, type RemovalPorts } from './removal.ts';
 import { type AccountReplayPorts, createAccountReplay } from './replay.ts';
 import { createSendAsAddresses } from './sendAsAddresses.ts';
-import { StandaloneAccountStore } from './standaloneStore.ts';
+import { standaloneAccountsAsSummaries, StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
 export interface MailAccountsPorts {
@@ -303,11 +303,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return known.map(({ account_id }) => account_id);
     },
     isWritable,
-    /** Those with a password. Throws where their file can't be read: nobody knows how many there are. */
+    /** All that are set up on this computer. Throws where a file of theirs can't be read: nobody knows how many there are. */
     nativeAccounts() {
       const reason = native.unreadableReason();
       if (reason !== null) throw new Error(`the file with the mailboxes cannot be read: ${reason}`);
-      return native.list();
+      const state = settings.state();
+      if (state.kind === 'unreadable') throw new Error(`the settings cannot be read: ${state.reason}`);
+      return [...native.list(), ...standaloneAccountsAsSummaries(standalone.list())];
     },
     hasCategories: (accountId: AccountId) =>
       [standalone.get(accountId), railMap.get(accountId)].some((record) => record?.provider === 'm365'),
