@@ -7,7 +7,7 @@ import { readMainLogTee } from '../mainLog.ts';
 import { captureAfterPaintedFrame } from './capturePaintedFrame.ts';
 import type { ConsoleRingBuffer } from './consoleBuffer.ts';
 import { capDiagEvalResult, type DebugSeam } from './handlers/debug.ts';
-import { WHILE_ERASING } from './handlers/engine.ts';
+import { WHILE_ERASING } from './handlers/engineAnswer.ts';
 import { SCREENSHOTS_FOLDER } from './screenshots.ts';
 import type { UiStateStore } from './uiStateSnapshot.ts';
 

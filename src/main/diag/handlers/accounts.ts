@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../../engine/commands.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json, sendError } from '../router.ts';
 import { buildMergedAccounts, readAllRegistries } from './accountsRead.ts';
-import { forwardToEngine } from './engine.ts';
+import { forwardToEngine } from './engineAnswer.ts';
 import { bodyFields, parseBody } from './requestBody.ts';
 import { forbiddenConfig, obstacleToAdding, obstacleToRemoving } from './testAccounts.ts';
 
