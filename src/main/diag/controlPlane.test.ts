@@ -233,6 +233,7 @@ test('a list that can’t be read is named, never empty, and takes nothing from 
 test('a test mailbox can be removed after the engine has forgotten it, and nobody’s who has its id by then', async () => {
   let known: AccountSummary[] = [];
   const { ask, sent } = await start({ lists: { engineList: async () => known } });
+  assert.match((await ask('DELETE /accounts/acc:trial')).body['message'], /after it was added again/);
   await ask('POST /accounts/test-add', { config: TRIAL });
   assert.equal((await ask('DELETE /accounts/acc:trial')).status, 200);
   assert.deepEqual(

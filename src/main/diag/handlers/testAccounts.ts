@@ -8,6 +8,9 @@ const TEST_ID_ALLOWLIST: ReadonlySet<string> = new Set(['local:diag-test-1', 'lo
 export const TEST_ACCOUNT_RULE =
   "only test accounts may be changed here: an address that begins with 'test+', or the id local:diag-test-1 or local:diag-test-2";
 
+/** Each start forgets them, and not their mail. */
+const NOT_KNOWN = 'this one is not known now, and can be removed after it was added again';
+
 const isTestAddress = (email: unknown) => typeof email === 'string' && /^test\+[^@]*@[^@]+$/i.test(email);
 
 export const isTestId = (accountId: unknown): boolean => TEST_ID_ALLOWLIST.has(accountId as string);
@@ -53,6 +56,6 @@ export function obstacleToRemoving(
   const addresses = addressesOf(accountId, registries);
   if (!addresses)
     return `${describeUnavailable(registries.unavailable)}: nobody can tell whether this is a test account`;
-  const isKnown = addresses.length > 0 || added.has(accountId);
-  return isKnown && addresses.every(isTestAddress) ? undefined : TEST_ACCOUNT_RULE;
+  if (!addresses.every(isTestAddress)) return TEST_ACCOUNT_RULE;
+  return addresses.length > 0 || added.has(accountId) ? undefined : `${TEST_ACCOUNT_RULE}; ${NOT_KNOWN}`;
 }
