@@ -20,6 +20,7 @@ import type {
   ImportSourceSelection,
   RemoveAccountResult,
   SetSignInsAsideResult,
+  SignInObstacle,
   StandaloneConnectInput,
   StandaloneReconsentInput,
   StartImportResult,
@@ -361,7 +362,7 @@ export const IPC = {
   accountsMigrationList: 'tavren:accounts:migration-list',
   accountsMigrationRun: 'tavren:accounts:migration-run',
   accountsMigrationDecline: 'tavren:accounts:migration-decline',
-  accountsCanKeepSignIns: 'tavren:accounts:can-keep-sign-ins',
+  accountsSignInObstacle: 'tavren:accounts:sign-in-obstacle',
   accountsSetSignInsAside: 'tavren:accounts:set-sign-ins-aside',
   accountsSyncNow: 'tavren:accounts:sync-now',
   accountsPickImportSource: 'tavren:accounts:pick-import-source',
@@ -537,7 +538,7 @@ interface AccountsCalls {
   [IPC.accountsMigrationList]: Call<[], BrokeredMigrationListResult>;
   [IPC.accountsMigrationRun]: Call<[platformId: string], BrokeredMigrationRunResult>;
   [IPC.accountsMigrationDecline]: Call<[platformId: string], BrokeredMigrationRunResult>;
-  [IPC.accountsCanKeepSignIns]: Call<[], boolean>;
+  [IPC.accountsSignInObstacle]: Call<[], SignInObstacle | null>;
   [IPC.accountsSetSignInsAside]: Call<[], SetSignInsAsideResult>;
   [IPC.accountsSyncNow]: Call<[accountId: AccountId], SyncNowResult>;
   [IPC.accountsPickImportSource]: Call<[kind?: 'folder'], ImportSourceSelection | null>;

@@ -371,6 +371,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
+    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     moveDrafts: (from, to) => drafts.moveAccount(from, to),
     forgetPictures: pictures.clear,
@@ -640,14 +641,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   const automationHealth = new AutomationHealth({
     engine: () => (engine.supervisor.status().phase === 'running' ? engine.supervisor : null),
-    outbox: () => outbox,
+    outbox: () => ({ list: outbox.everyLetter }),
+    mailboxes: accounts.nativeAccounts,
   });
   automationHealth.attach(engine.supervisor);
   const agentAccess = new AgentAccessRuntime({
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
     tokens: agentTokens,
-    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
+    isWindowWatched: () => diagnostics.isWindowWatched(),
     journals: agentJournals,
     mail: () => mailTools.localAgents,
     health: (auditStore) => automationHealth.report(auditStore),

@@ -220,6 +220,12 @@ export function createOutbox(ports: OutboxPorts) {
       }
     },
 
+    /** For who only counts them. What nobody can read lies here too, and nobody knows whether it has left. */
+    everyLetter(): Pick<OutboxItem, 'createdAt' | 'status'>[] {
+      const unread = store.read().quarantined.map(() => ({ status: 'uncertain' as const, createdAt: now() }));
+      return [...list(), ...unread];
+    },
+
     /** A version of a draft is there. The words of another one, which were confirmed, must not leave any more. */
     noteVersion(accountId: AccountId, draftId: string, version: number): void {
       attempt('a letter that was changed could not be marked', () => {

@@ -93,14 +93,15 @@ test('an address and a password are enough, and every mistake is shown before an
   );
 });
 
-test('without a keychain one learns before the form what to install', async () => {
-  for (const [canKeep, count] of [
-    [false, 1],
-    [true, 0],
+test('one learns before the form why no password should be typed, and what helps', async () => {
+  for (const [obstacle, title] of [
+    ['no_keychain', /Install or unlock a Secret Service, such as GNOME Keyring/],
+    ['open_window', /Other programs may read what is typed here/],
+    [null, undefined],
   ] as const) {
-    open({ [IPC.accountsCanKeepSignIns]: () => canKeep });
+    open({ [IPC.accountsSignInObstacle]: () => obstacle });
     await settle();
-    assert.equal(screen.queryAllByText(/Install or unlock a Secret Service, such as GNOME Keyring/).length, count);
+    assert.equal(screen.queryAllByText(title ?? /keychain|Other programs/).length, title ? 1 : 0);
     cleanup();
   }
 });
