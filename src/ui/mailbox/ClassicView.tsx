@@ -231,6 +231,8 @@ export function ClassicView(props: ClassicViewProps) {
       >
         <PaneResizer {...listColumn} />
       </ListPane>
+      {/* Here the keyboard comes to them before the mail that they lie over. */}
+      {props.letters}
       <ConversationPane
         mailbox={mailbox}
         accounts={accounts}
@@ -243,7 +245,6 @@ export function ClassicView(props: ClassicViewProps) {
         isCovered={props.isCovered === true}
         answeredIds={props.answeredIds}
       />
-      {props.letters}
     </div>
   );
 }
