@@ -5,6 +5,7 @@ import type { MailtoComposeSeed } from '../../bridge/compose.ts';
 import { PageDataSource } from '../data/live/DataSourceProvider.tsx';
 import { useAccounts } from './accountsHub/accountsHub.ts';
 import { getBridge } from './bridge/bridge.ts';
+import { Announcer } from './design/Announcer.tsx';
 import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
@@ -34,6 +35,7 @@ export function App() {
   return (
     <DirectionProvider dir={appearance.direction}>
       {draftId ? <ComposerWindowRoot draftId={draftId} /> : <Application platform={appearance.platform} />}
+      <Announcer />
       <ToastHost />
       <TooltipHost />
     </DirectionProvider>

@@ -30,6 +30,7 @@ import type { PrintChoice, PrintQueues } from './printQueues.ts';
 import type { RunProgram } from './programs.ts';
 import type { ScreenPlace } from './shellWorld.ts';
 import { callSource } from './source.ts';
+import { readFocus } from './spoken.ts';
 import { startPage } from './startPage.ts';
 import type { Windows } from './windows.ts';
 
@@ -38,6 +39,8 @@ export interface ShownDialog {
   kind: 'message' | 'print' | FileRequest['kind'];
   /** Everything that the dialog says, as a user reads it. */
   text(): Promise<string>;
+  /** What a screen reader says once it is open. */
+  spoken(): Promise<string>;
   /** Clicks the button with this label. */
   click(label: string): Promise<void>;
   press(keys: string): Promise<void>;
@@ -329,6 +332,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       kind,
       choose,
       text: async () => String(await draw('document.body.innerText')),
+      spoken: () => readFocus(session),
       async click(label) {
         const box = (await draw(`(() => {
           const button = [...document.querySelectorAll('button, label')].find((one) => one.innerText === ${JSON.stringify(label)});

@@ -6,8 +6,11 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { createStore } from '../createStore.ts';
+import { announce } from '../design/Announcer.tsx';
 import { claimFocus } from '../focus.ts';
+import { settingsStore } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { composerHost as hostOfPage, type ComposerHost } from './composerHost.ts';
 import {
@@ -257,7 +260,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     progress.subscribe(() => {
       const before = kind;
       ({ kind } = progress.snapshot());
-      if (kind !== before && snapshot().letters.includes(letter)) advance(letter, before, kind);
+      if (kind === before || !snapshot().letters.includes(letter)) return;
+      advance(letter, before, kind);
+      tell(letter);
     });
   }
 
@@ -266,6 +271,20 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     if (unfoldedLetter() === letter) return;
     overdue.add(letter);
     dropOverdue();
+  }
+
+  /** To whoever can't see its bar. The keyboard is in the mail by then, or in another letter. */
+  function tell(letter: OpenLetter): void {
+    const name = `“${nameOf(letter.session.snapshot().draft)}”`;
+    const { kind } = letter.sending.progress.snapshot();
+    if (kind === 'held') {
+      const seconds = Math.ceil(letter.sending.pending.remainingMs() / 1000);
+      const way = canFold && settingsStore.snapshot().settings.gmailShortcuts ? 'Press W, then Tab' : 'Press Tab';
+      announce(`Sending ${name} in ${seconds} seconds. ${way} for “Undo send”.`);
+    } else if (kind === 'left') announce(`${STANDINGS.sent.composer} ${name}`);
+    else if (kind === 'in_outbox') announce(`${STANDINGS.waiting.composer}: ${name}`);
+    // An open one gives its reason.
+    else if (kind === 'failed' && unfoldedLetter() !== letter) announce(`${STANDINGS.notSent.composer} ${name}`);
   }
 
   function advance(letter: OpenLetter, before: LetterProgress['kind'], now: LetterProgress['kind']): void {

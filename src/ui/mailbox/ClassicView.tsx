@@ -233,6 +233,8 @@ export function ClassicView(props: ClassicViewProps) {
       >
         <PaneResizer {...listColumn} />
       </ListPane>
+      {/* Here the keyboard comes to them before the mail that they lie over. */}
+      {props.letters}
       <ConversationPane
         mailbox={mailbox}
         accounts={accounts}
@@ -246,7 +248,6 @@ export function ClassicView(props: ClassicViewProps) {
         answeredId={props.answeredId}
         answeredIds={props.answeredIds}
       />
-      {props.letters}
     </div>
   );
 }

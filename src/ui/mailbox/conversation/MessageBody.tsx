@@ -87,6 +87,8 @@ export function MessageBody(props: MessageBodyProps) {
   );
 }
 
+const letterName = ({ fromName }: Pick<ReaderMessageVM, 'fromName'>) => `Message from ${fromName}`;
+
 /** Nobody reads more where the letter's form is missing. */
 const MOST_WORDS_CHARS = 100_000;
 
@@ -112,10 +114,10 @@ function WordsAlone({ markup, onShowWhole }: { markup: string; onShowWhole(): vo
   );
 }
 
-function TextBody({ body, choices, onChoose, onLinkStatus }: MessageBodyProps & { body: PreparedText }) {
+function TextBody({ message, body, choices, onChoose, onLinkStatus }: MessageBodyProps & { body: PreparedText }) {
   return (
     <>
-      <TextPart markup={body.fresh} onLinkStatus={onLinkStatus} />
+      <TextPart markup={body.fresh} label={letterName(message)} onLinkStatus={onLinkStatus} />
       {body.trimmed && (
         <>
           <TrimmedToggle isOpen={choices.showsTrimmed} onToggle={(showsTrimmed) => onChoose({ showsTrimmed })} />
@@ -126,15 +128,15 @@ function TextBody({ body, choices, onChoose, onLinkStatus }: MessageBodyProps & 
   );
 }
 
-function TextPart({
-  markup,
-  isTrimmed = false,
-  onLinkStatus,
-}: {
+interface TextPartProps {
   markup: string;
+  /** Given where reading begins. */
+  label?: string;
   isTrimmed?: boolean;
   onLinkStatus: OnLinkStatus;
-}) {
+}
+
+function TextPart({ markup, label, isTrimmed = false, onLinkStatus }: TextPartProps) {
   const parts = useMemo(() => partsOf(markup).map((part) => ({ __html: part })), [markup]);
   const tell = (event: { target: EventTarget }) => {
     const link = (event.target as Element).closest('a[href]');
@@ -143,6 +145,7 @@ function TextPart({
   return (
     <div
       className={isTrimmed ? 'msg-body-text msg-body-text--trimmed' : 'msg-body-text'}
+      {...(label && { role: 'document', 'aria-label': label, tabIndex: -1 })}
       onMouseOver={tell}
       onFocus={tell}
       onMouseLeave={() => onLinkStatus(null)}
@@ -267,7 +270,7 @@ function HtmlBody({
           The images are shown, but the rule for this sender couldn’t be saved.
         </p>
       )}
-      <MessageFrame {...frame} title={`Message from ${message.fromName}`} html={fresh} surface={surface(body)} />
+      <MessageFrame {...frame} title={letterName(message)} html={fresh} surface={surface(body)} />
       {body.trimmed && (
         <>
           <TrimmedToggle isOpen={choices.showsTrimmed} onToggle={(showsTrimmed) => onChoose({ showsTrimmed })} />
