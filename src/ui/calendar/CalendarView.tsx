@@ -67,7 +67,10 @@ export function CalendarView(_props: CalendarViewProps) {
     if (side.takesKey(event)) return event.preventDefault();
     // Dialogs that were opened from here stand elsewhere in the page.
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    takeNewEventKey(event);
+    const day = target.closest<HTMLElement>('[data-day]')?.dataset['day'];
+    // Only a month leads the keyboard to every day. Elsewhere it may have come to an earlier one for want of events.
+    const isMeant = state.mode === 'month' || (state.mode === 'week' && day !== undefined && day >= state.today);
+    takeNewEventKey(event, isMeant ? day : undefined);
     if (key !== 't') return;
     event.preventDefault();
     // The keyboard comes along when it is at work among the days.

@@ -67,6 +67,10 @@ export function daysOfPeriod({ mode, anchor }: Pick<Period, 'mode' | 'anchor'>):
   }
 }
 
+/** What a month shows of others is none of its days. */
+export const isInPeriod = (day: string, period: Pick<Period, 'mode' | 'anchor'>): boolean =>
+  period.mode === 'month' ? firstOfMonth(day) === firstOfMonth(period.anchor) : daysOfPeriod(period).includes(day);
+
 /** From the first midnight to the last, on the clock of the zone. */
 export function boundsOfPeriod(period: Period): { since: string; until: string } {
   const days = daysOfPeriod(period);
