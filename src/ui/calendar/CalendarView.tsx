@@ -19,6 +19,7 @@ import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
 import { WaitingEvents } from './event/WaitingEvents.tsx';
+import { showNow } from './TimeGrid.tsx';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
 import { takeNewEventKey } from './wantedEvent.ts';
@@ -58,6 +59,7 @@ export function CalendarView(_props: CalendarViewProps) {
     // Whoever has read on from today comes back to it.
     const list = rootRef.current?.querySelector('.agenda');
     if (list) list.scrollTop = 0;
+    if (rootRef.current) showNow(rootRef.current);
     store.goToToday();
   };
 
