@@ -40,6 +40,9 @@ export type ApplicationAction =
   | { do: 'closeWindow' }
   | { do: 'crashPage' }
   | { do: 'dialogText' }
+  /** What a screen reader says of the place that has the keyboard, in the window or in the last dialog. */
+  | { do: 'spoken' }
+  | { do: 'dialogSpoken' }
   | { do: 'answerDialog'; button: string }
   | { do: 'chooseInDialog'; paths: string[] }
   | { do: 'captureDialog' }

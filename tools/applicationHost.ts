@@ -102,6 +102,10 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return driver().crash();
     case 'dialogText':
       return dialogs.length === 0 ? null : dialog().text();
+    case 'spoken':
+      return driver().spoken();
+    case 'dialogSpoken':
+      return dialog().spoken();
     case 'answerDialog':
       return answerDialog(action.button);
     case 'chooseInDialog':

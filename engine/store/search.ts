@@ -40,10 +40,10 @@ export const foldersToAsk = (sql: Sql, accountId: string, paths: string[]): stri
     .pluck()
     .all(JSON.stringify(paths), accountId, accountId) as string[];
 
-/** The latest conversations of an account that hold a text as it stands, as a mail server would look for it. */
+/** The latest conversations of an account that hold every word, as a mail server is asked for them. */
 export function findThreads(sql: Sql, text: string, accountId: string, limit: number): string[] {
-  const [wanted] = phrases(`"${text.replaceAll('"', ' ')}"`);
-  if (wanted === undefined) return [];
+  const wanted = phrases(text.replaceAll('"', ' '));
+  if (!wanted.length) return [];
   // The matches are gathered once: looked up for each conversation, a common word takes a hundred times as long.
   return sql(
     `SELECT thread_id FROM thread WHERE account_id = ?
@@ -51,7 +51,7 @@ export function findThreads(sql: Sql, text: string, accountId: string, limit: nu
      ORDER BY last_message_at_ms DESC LIMIT ?`,
   )
     .pluck()
-    .all(accountId, wanted, limit) as string[];
+    .all(accountId, wanted.join(' AND '), limit) as string[];
 }
 
 export function searchLocal(sql: Sql, query: string, accountId: string | null, limit: number): LocalSearchHit[] {

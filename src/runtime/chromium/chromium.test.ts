@@ -362,6 +362,13 @@ test('a dialog answers what the user chose, and everything else means cancel', a
   await dialog.press('Escape');
   assert.deepEqual(await second, CANCEL);
 
+  answer = ask({ defaultId: 1, detail: 'To: bo@one.test\nSubject: Hello' });
+  dialog = await nextDialog();
+  // Whoever can't see it hears what it is about before they answer.
+  assert.equal(await dialog.spoken(), 'Send it?, alertdialog, To: bo@one.test Subject: Hello\nCancel, button');
+  await dialog.press('Enter');
+  assert.deepEqual(await answer, CANCEL);
+
   answer = ask();
   dialog = await nextDialog();
   await dialog.press('Enter');

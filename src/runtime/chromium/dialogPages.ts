@@ -87,7 +87,9 @@ export const DIALOG_STYLE = `
     --info: #9db6fa; --question: #9db6fa; --warning: #e5b567; --error: #f2958f; color-scheme: dark; }
   * { box-sizing: border-box; }
   html, body { height: 100%; margin: 0; }
-  body { display: flex; flex-direction: column; background: var(--surface); color: var(--text); cursor: default;
+  body, [role=alertdialog] { display: flex; flex-direction: column; }
+  [role=alertdialog] { flex: 1; min-height: 0; }
+  body { background: var(--surface); color: var(--text); cursor: default;
     font: 13px/1.45 -apple-system, 'Segoe UI Variable Text', 'Segoe UI', Inter, 'Adwaita Sans', system-ui, sans-serif; user-select: none; -webkit-font-smoothing: antialiased; }
   main { flex: 1; min-height: 0; display: flex; gap: 16px; padding: 22px 24px 20px; }
   .icon { flex: none; width: 36px; height: 36px; border-radius: 50%; display: grid; place-items: center;
@@ -170,7 +172,6 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
 export function drawMessageBox(view: MessageBoxView) {
   const { tell, make, icon, isDeaf } = __tavrenDialogTools;
   const main = make('main');
-  main.setAttribute('role', 'alertdialog');
   if (view.type !== 'none') {
     const SHAPES = {
       info: 'M12 11v6M12 7.5v.01',
@@ -186,9 +187,9 @@ export function drawMessageBox(view: MessageBoxView) {
   const text = make('div', 'text');
   const heading = make('h1', '', view.message);
   heading.id = 'message';
-  main.setAttribute('aria-labelledby', 'message');
   text.append(heading);
   const detail = make('div', 'detail');
+  detail.id = 'detail';
   if (view.detail) {
     for (const line of view.detail.split('\n')) {
       // Where a long value goes on, it must not look like a line of its own.
@@ -228,7 +229,13 @@ export function drawMessageBox(view: MessageBoxView) {
     button.addEventListener('click', ({ detail }) => answer(id, detail === 0));
     footer.append(button);
   }
-  document.body.replaceChildren(main, footer);
+  // All of it is one: what a screen reader says when the focus comes to a button in it.
+  const question = make('div');
+  question.setAttribute('role', 'alertdialog');
+  question.setAttribute('aria-labelledby', 'message');
+  if (view.detail) question.setAttribute('aria-describedby', 'detail');
+  question.append(main, footer);
+  document.body.replaceChildren(question);
   if (view.isUnexpected && view.detail) {
     // What is agreed to has been in sight. The window finds its height only after this.
     const note = make('small', '', 'Scroll to the end to agree.');
@@ -363,6 +370,7 @@ export function drawFileBox(view: FileBoxView) {
       row.classList.toggle('chosen', chosen.has(index));
       row.setAttribute('aria-selected', String(chosen.has(index)));
     });
+    list.setAttribute('aria-activedescendant', list.children[last]?.id ?? '');
     const names = [...chosen].map((index) => shown[index]!.name);
     note.textContent = names.length > 1 ? `${names.length} selected` : (names[0] ?? '');
     // With nothing chosen, a dialog for folders takes the one that it shows.
@@ -411,6 +419,7 @@ export function drawFileBox(view: FileBoxView) {
       ...shown.map((entry, index) => {
         const row = make('div', view.isSave && !entry.isFolder ? 'row dim' : 'row');
         row.setAttribute('role', 'option');
+        row.id = `entry-${index}`;
         const look = { fill: entry.isFolder ? 'currentColor' : 'none', 'stroke-width': '1.7' };
         row.append(icon(entry.isFolder ? FOLDER : FILE, look));
         row.append(make('span', 'name', entry.name), make('small', '', entry.sizeText));
@@ -441,6 +450,7 @@ export function drawFileBox(view: FileBoxView) {
     if (!view.isSave) list.focus();
   };
   globalThis.__tavrenAskReplace = (taken) => {
+    note.setAttribute('role', 'alert');
     note.textContent = `Replace “${taken}”?`;
     act.textContent = 'Replace';
     if (view.isSave && !note.isConnected) name.after(note);

@@ -8,7 +8,7 @@ import { basename, delimiter, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
 import { isProgram } from './browser.ts';
-import { evaluate, type Session } from './devtools.ts';
+import { evaluate, ignoreGone, type Session } from './devtools.ts';
 import {
   DIALOG_STYLE,
   drawFileBox,
@@ -30,6 +30,7 @@ import type { PrintChoice, PrintQueues } from './printQueues.ts';
 import type { RunProgram } from './programs.ts';
 import type { ScreenPlace } from './shellWorld.ts';
 import { callSource } from './source.ts';
+import { readFocus } from './spoken.ts';
 import { startPage } from './startPage.ts';
 import type { Windows } from './windows.ts';
 
@@ -38,6 +39,8 @@ export interface ShownDialog {
   kind: 'message' | 'print' | FileRequest['kind'];
   /** Everything that the dialog says, as a user reads it. */
   text(): Promise<string>;
+  /** What a screen reader says once it is open. */
+  spoken(): Promise<string>;
   /** Clicks the button with this label. */
   click(label: string): Promise<void>;
   press(keys: string): Promise<void>;
@@ -134,6 +137,8 @@ async function openPage(session: Session, url: string, tries = 5): Promise<void>
 
 export interface RuntimeDialogs extends Dialogs {
   isOpen(): boolean;
+  /** Brings the question that is open in front, for somebody who wonders where the application is. */
+  raise(): void;
   /** For systems whose browser has no print dialog. Null when the user cancelled; rejects when it could not be shown. */
   showPrintDialog(queues: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null>;
 }
@@ -238,7 +243,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
     showInFront = () => browser.tell('Target.activateTarget', { targetId });
-    raise = showInFront;
+    raise = () => {
+      const bounds = { windowState: 'normal' };
+      windows
+        .windowOf(target)
+        .then((windowId) => browser.tell('Browser.setWindowBounds', { windowId, bounds }), ignoreGone);
+      showInFront();
+    };
     uncover ??= cover();
     let clicked: ScreenPlace | undefined;
     session.on('Runtime.bindingCalled', ({ payload }) => {
@@ -321,6 +332,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       kind,
       choose,
       text: async () => String(await draw('document.body.innerText')),
+      spoken: () => readFocus(session),
       async click(label) {
         const box = (await draw(`(() => {
           const button = [...document.querySelectorAll('button, label')].find((one) => one.innerText === ${JSON.stringify(label)});
@@ -530,6 +542,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
 
   return {
     isOpen: () => isShowing,
+    raise: () => raise?.(),
     showPrintDialog,
     showMessageBox,
     untilPause,

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { parseAccelerator } from './accelerators.ts';
 import { ignoreGone, type Session } from './devtools.ts';
+import { readFocus } from './spoken.ts';
 
 export interface WindowDriver {
   /** Clicks the middle of the first element that matches, after scrolling to it. */
@@ -16,6 +17,8 @@ export interface WindowDriver {
   press(keys: string): Promise<void>;
   /** Takes the first element that matches to another one, with the mouse. */
   drag(from: string, to: string): Promise<void>;
+  /** What a screen reader says of the place that has the keyboard. */
+  spoken(): Promise<string>;
   dropFiles(selector: string, paths: string[]): Promise<void>;
   chooseFiles(selector: string, paths: string[]): Promise<void>;
   /** What the page still uses after its garbage is gone, its documents included. */
@@ -177,6 +180,7 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
       await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...end, button: 'left', clickCount: 1 });
       await session.send('Input.setInterceptDrags', { enabled: false });
     },
+    spoken: () => readFocus(session),
     async dropFiles(selector, paths) {
       await dropAt(await middleOf(selector), { items: [], files: paths, dragOperationsMask: 1 });
     },
