@@ -5,6 +5,7 @@ import type { MailtoComposeSeed } from '../../bridge/compose.ts';
 import { PageDataSource } from '../data/live/DataSourceProvider.tsx';
 import { useAccounts } from './accountsHub/accountsHub.ts';
 import { getBridge } from './bridge/bridge.ts';
+import { Announcer } from './design/Announcer.tsx';
 import { TooltipHost } from './design/TooltipHost.tsx';
 import { DirectionProvider } from './graphics/direction.tsx';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
@@ -15,6 +16,7 @@ import { forgetRemovedMailboxes } from './mailbox/removedMailboxes.ts';
 import { awaitLettersOfMenu, carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
+import { followSaves } from './toast/savesToast.ts';
 import { ToastHost } from './toast/ToastHost.tsx';
 
 const ComposerWindowRoot = later(async () => (await import('./shell/ComposerWindowRoot.tsx')).ComposerWindowRoot);
@@ -33,6 +35,7 @@ export function App() {
   return (
     <DirectionProvider dir={appearance.direction}>
       {draftId ? <ComposerWindowRoot draftId={draftId} /> : <Application platform={appearance.platform} />}
+      <Announcer />
       <ToastHost />
       <TooltipHost />
     </DirectionProvider>
@@ -43,6 +46,7 @@ function Application({ platform }: { platform: string }) {
   useEffect(awaitLettersOfMenu, []);
   useEffect(() => getBridge().compose.onMenuAction((chosen) => asStep(() => carryOutMenuAction(chosen))), []);
   useEffect(() => getBridge().compose.onComposeOpen((seed) => asStep(() => openSeed(seed))), []);
+  useEffect(() => followSaves(getBridge().export), []);
   const { activeAccountId } = useAccounts();
   return (
     <PageDataSource deps={{ readerBridge: getBridge().live }} activeAccountId={activeAccountId}>

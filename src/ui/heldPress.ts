@@ -4,7 +4,8 @@
  * was pressed, and not for the button that gets it by that.
  */
 
-const PRESSABLE = 'button, summary, [type="checkbox"], [type="radio"], [role="option"], [role^="menuitem"]';
+const PRESSABLE =
+  'button, summary, [type="checkbox"], [type="radio"], [role="button"], [role="option"], [role^="menuitem"]';
 
 export function holdPresses(page: Document): void {
   const press = ({ target, button, pointerId }: PointerEvent) => {

@@ -8,7 +8,7 @@ const UNSEEN_MS = 200;
 const STILL_PX = 10;
 
 const THING =
-  'a, button, summary, input, select, textarea, [contenteditable], [role="option"], [role="treeitem"], [role^="menuitem"]';
+  'a, button, summary, input, select, textarea, [contenteditable], [role="button"], [role="option"], [role="treeitem"], [role^="menuitem"]';
 const PARTS_OF_CLICK = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'];
 
 /** What a control acts on, where it stays the same for one after another: `data-acts-on` names that. */

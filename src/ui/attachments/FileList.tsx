@@ -16,6 +16,7 @@ import {
 import { sizeRefusal } from '../../shared/fileFailure.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { useAppearance } from '../appearance.ts';
+import { RowButton, type RowButtonProps } from '../design/RowButton.tsx';
 import type { IconName } from '../graphics/names.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import type { ThreadListStore } from '../mailbox/threadList/listState.ts';
@@ -262,20 +263,20 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         {time}
       </time>
       <span className="file-row-actions">
-        <RowButton
+        <FileButton
           icon="open-external"
           label={`Open ${filename}`}
           title={refusal ?? 'Open'}
           onPress={refusal ? undefined : () => void openFile(row)}
         />
-        <RowButton
+        <FileButton
           icon="download"
           label={`Save ${filename}`}
           title={refusal ?? 'Save'}
           onPress={refusal ? undefined : () => void saveFile(row)}
         />
-        <RowButton icon="forward" label={`Forward ${filename}`} title="Forward" onPress={() => forwardFile(row)} />
-        <RowButton
+        <FileButton icon="forward" label={`Forward ${filename}`} title="Forward" onPress={() => forwardFile(row)} />
+        <FileButton
           icon="mail"
           label={`Open the message with ${filename}`}
           title={sourceMessageTitle(onOpenInThread !== undefined)}
@@ -286,30 +287,15 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
   );
 });
 
-interface RowButtonProps {
+interface FileButtonProps extends Pick<RowButtonProps, 'label' | 'title' | 'onPress'> {
   icon: IconName;
-  label: string;
-  title: string;
-  /** Without it, the button says why nothing can be done. */
-  onPress: (() => void) | undefined;
 }
 
-/** The keyboard has the same in the file's details. */
-function RowButton({ icon, label, title, onPress }: RowButtonProps) {
-  return (
-    <button
-      type="button"
-      tabIndex={-1}
-      aria-label={label}
-      title={title}
-      disabled={!onPress}
-      onClick={(event) => {
-        event.stopPropagation();
-        onPress?.();
-      }}
-      onDoubleClick={(event) => event.stopPropagation()}
-    >
-      <TavrenIcon name={icon} />
-    </button>
-  );
-}
+const FileButton = ({ icon, ...rest }: FileButtonProps) => (
+  <RowButton
+    {...rest}
+    icon={{ name: icon }}
+    aria-disabled={!rest.onPress || undefined}
+    onDoubleClick={(event) => event.stopPropagation()}
+  />
+);

@@ -391,8 +391,8 @@ test('a file is forwarded from the mailbox that received it, and one that cannot
 test('what the host cannot do says so; what it can gets the file', async () => {
   const row = rowOf(entry('plan.pdf'));
   show(() => page(), { items: [row] });
-  const unwired = await screen.findByTitle<HTMLButtonElement>('Open-in-thread isn’t wired yet');
-  assert.deepEqual([unwired.disabled, rows()[0]!.draggable], [true, false]);
+  const unwired = await screen.findByTitle('Open-in-thread isn’t wired yet');
+  assert.deepEqual([unwired.ariaDisabled, rows()[0]!.draggable], ['true', false]);
   cleanup();
 
   const calls: string[] = [];
@@ -413,7 +413,7 @@ test('a file too large to be fetched says so before anybody asks for it', async 
   const items = [MAX_FILE_BYTES, MAX_FILE_BYTES + 1].map((sizeBytes, at) => rowOf(entry(`${at}.mp4`, { sizeBytes })));
   show(() => page(), { items, onDragStartAttachment() {} });
   const able = (name: string) => [
-    ...['Open', 'Save'].map((what) => !screen.getByLabelText<HTMLButtonElement>(`${what} ${name}`).disabled),
+    ...['Open', 'Save'].map((what) => !screen.getByLabelText(`${what} ${name}`).ariaDisabled),
     screen.getByRole('option', { name: new RegExp(`^${name}`) }).draggable,
   ];
   await screen.findAllByRole('option');

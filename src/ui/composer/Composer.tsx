@@ -103,7 +103,7 @@ function unreachableHint({ to, cc, bcc }: ComposerDraft): string {
 
 const undoNote = () => {
   const seconds = readUndoSendDelayMs() / 1000;
-  return seconds > 0 ? `Undo send waits ${seconds} seconds` : 'Undo send is off';
+  return seconds > 0 ? `Undo send waits ${seconds} ${seconds === 1 ? 'second' : 'seconds'}` : 'Undo send is off';
 };
 
 /** In the order in which they are told. The last two can be waived. */
@@ -243,10 +243,16 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     await sending.undo();
     fulfil(goToText);
   };
-  /** What had the focus before the review may be gone, and the next keys would be for the mail behind the letter. */
+  /** What had the focus may be gone, and the next keys would be for the mail behind the letter. */
+  const goOnWriting = () => setTimeout(() => document.activeElement === document.body && goToText());
   const leaveReview = () => {
     sending.closeReview();
-    setTimeout(() => document.activeElement === document.body && goToText());
+    goOnWriting();
+  };
+  const sendFromDomain = async () => {
+    const { holds } = claimFocus();
+    await sending.domain.confirm();
+    if (holds()) goOnWriting();
   };
   const [isMoving, setMoving] = useState(false);
   const popOut = async () => {
@@ -254,7 +260,6 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
     goToText();
     await session.keep();
-    sending.domain.handOver();
     const answer = await openPopout!(draft.draftId);
     if (answer.ok) {
       await session.keep();
@@ -339,15 +344,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={close} />
       </header>
       {domainNotice && (
-        <DomainReview
-          notice={domainNotice}
-          onBack={() => {
-            sending.closeReview();
-            goToText();
-          }}
-          onSend={() => void sending.domain.confirm()}
-          onDone={close}
-        />
+        <DomainReview notice={domainNotice} onBack={leaveReview} onSend={() => void sendFromDomain()} onDone={close} />
       )}
       <Notices state={state} letter={letter} desk={desk} />
       {domain.isChosen ? (

@@ -42,7 +42,7 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
   if (progress.kind === 'left' || progress.kind === 'in_outbox') {
     return (
       <li>
-        <p role="status">
+        <p>
           <TavrenIcon name={progress.kind === 'left' ? 'status-success' : 'outbox'} />
           <strong>{progress.kind === 'left' ? STANDINGS.sent.composer : STANDINGS.waiting.composer}</strong>
           <span dir="auto">{subject}</span>
@@ -101,7 +101,7 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
       return <li {...focusNotes}>{bar('sent', <strong>{STANDINGS.leaving.composer}</strong>)}</li>;
     case 'failed':
       return (
-        <li {...focusNotes} data-fault role="alert">
+        <li {...focusNotes} data-fault>
           {bar('status-danger', <strong>{STANDINGS.notSent.composer}</strong>)}
           <Button size="small" onClick={unfold}>
             Back to editing
@@ -116,6 +116,9 @@ function Title({ progress, letter }: { progress: LetterProgress & { kind: 'held'
   return progress.isAwaitingYes ? (
     <strong>{STANDINGS.held.composer}</strong>
   ) : (
-    <strong role="timer">Sending in {seconds}s</strong>
+    // By a name that stays: a screen reader would read out each second.
+    <strong role="img" aria-label={STANDINGS.held.composer}>
+      Sending in {seconds}s
+    </strong>
   );
 }

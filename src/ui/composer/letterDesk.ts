@@ -6,8 +6,11 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
+import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { createStore } from '../createStore.ts';
+import { announce } from '../design/Announcer.tsx';
 import { claimFocus } from '../focus.ts';
+import { settingsStore } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { composerHost as hostOfPage, type ComposerHost } from './composerHost.ts';
 import {
@@ -116,13 +119,17 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let restToastId = '';
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
-  /** Whose bars have said enough, and stay only because somebody points at them. */
+  /** Whose bars have said enough. They stay while somebody points at them or writes above them, for all that stands there would move. */
   const overdue = new Set<OpenLetter>();
   let isPointedAt = false;
 
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
   const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
   const unfoldedLetter = () => snapshot().unfolded;
+  function dropOverdue(): void {
+    if (!isPointedAt && !unfoldedLetter()) overdue.forEach((letter) => remove(letter));
+  }
+  subscribe(dropOverdue);
   const letterOf = (session: ComposerSession) => snapshot().letters.find((one) => one.session === session);
   const withDraft = (draftId: string) => snapshot().letters.find((one) => draftIdOf(one) === draftId);
 
@@ -253,8 +260,31 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     progress.subscribe(() => {
       const before = kind;
       ({ kind } = progress.snapshot());
-      if (kind !== before && snapshot().letters.includes(letter)) advance(letter, before, kind);
+      if (kind === before || !snapshot().letters.includes(letter)) return;
+      advance(letter, before, kind);
+      tell(letter);
     });
+  }
+
+  function sayFarewell(letter: OpenLetter): void {
+    // Whoever reads what came of it closes it.
+    if (unfoldedLetter() === letter) return;
+    overdue.add(letter);
+    dropOverdue();
+  }
+
+  /** To whoever can't see its bar. The keyboard is in the mail by then, or in another letter. */
+  function tell(letter: OpenLetter): void {
+    const name = `“${nameOf(letter.session.snapshot().draft)}”`;
+    const { kind } = letter.sending.progress.snapshot();
+    if (kind === 'held') {
+      const seconds = Math.ceil(letter.sending.pending.remainingMs() / 1000);
+      const way = canFold && settingsStore.snapshot().settings.gmailShortcuts ? 'Press W, then Tab' : 'Press Tab';
+      announce(`Sending ${name} in ${seconds} seconds. ${way} for “Undo send”.`);
+    } else if (kind === 'left') announce(`${STANDINGS.sent.composer} ${name}`);
+    else if (kind === 'in_outbox') announce(`${STANDINGS.waiting.composer}: ${name}`);
+    // An open one gives its reason.
+    else if (kind === 'failed' && unfoldedLetter() !== letter) announce(`${STANDINGS.notSent.composer} ${name}`);
   }
 
   function advance(letter: OpenLetter, before: LetterProgress['kind'], now: LetterProgress['kind']): void {
@@ -266,12 +296,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     } else if (now === 'left' || now === 'in_outbox') {
       letter.session.leave();
       if (unfoldedLetter() === letter) fold({ isByItself: true });
-      setTimeout(() => {
-        if (isPointedAt) overdue.add(letter);
-        else remove(letter);
-      }, FAREWELL_MS);
-    } else if (now === 'posted') release(letter);
-    else if (now === 'failed' || now === 'written') {
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'posted') {
+      release(letter);
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'failed' || now === 'written') {
       const isAnotherWritten = current !== null && current !== letter;
       if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
@@ -407,7 +436,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
     pointAt(isOn: boolean): void {
       isPointedAt = isOn;
-      if (!isOn) overdue.forEach((letter) => remove(letter));
+      dropOverdue();
     },
 
     /** Tells of a letter that an earlier run could not put away. */

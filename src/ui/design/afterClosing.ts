@@ -6,10 +6,15 @@
 import { flushSync } from 'react-dom';
 import { claimFocus, moveFocus, placeBeforeMenu } from '../focus.ts';
 
+/** A button in a row that can be chosen has no focus of its own: the row's list has it. */
+const holderOf = (button: Element | null | undefined) => button?.closest<HTMLElement>('button, [tabindex]');
+
 /** The button that has opened what the focus is in. */
 const openerOfFocused = () =>
-  [...document.querySelectorAll<HTMLElement>('[aria-expanded="true"][aria-controls]')].find((button) =>
-    document.getElementById(button.getAttribute('aria-controls')!)?.contains(document.activeElement),
+  holderOf(
+    [...document.querySelectorAll('[aria-expanded="true"][aria-controls]')].find((button) =>
+      document.getElementById(button.getAttribute('aria-controls')!)?.contains(document.activeElement),
+    ),
   );
 
 export function useAfterClosing() {
@@ -30,7 +35,9 @@ export function useAfterClosing() {
     onCloseAutoFocus(event: Event): void {
       const place = placeBeforeMenu();
       if (place || document.activeElement !== document.body) event.preventDefault();
-      if (document.activeElement === document.body) moveFocus(place);
+      if (document.activeElement !== document.body) return;
+      const openerId = (event.currentTarget as Element).getAttribute('aria-labelledby');
+      moveFocus(place ?? holderOf(openerId === null ? null : document.getElementById(openerId)));
     },
   };
 }

@@ -19,6 +19,7 @@ import { useAppearance } from '../appearance.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
+import { announce } from '../design/Announcer.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { ListStatus } from '../design/ListStatus.tsx';
 import { inventoryOf } from '../graphics/visualState.ts';
@@ -43,6 +44,7 @@ import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { ListState, MailboxFailure, OldMailboxes } from './threadList/ListState.tsx';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
 import { leadsToWords, MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
+import { nameOfOpen, ToOpenLetter } from './ToOpenLetter.tsx';
 import { applyPendingChanges } from './triage/pendingChanges.ts';
 import { moveFocus } from '../focus.ts';
 
@@ -132,7 +134,9 @@ export function ListPane(props: ListPaneProps) {
   const openThread = useCallback(
     (threadId: string) => {
       const row = mailbox.rowOf(threadId);
-      if (row) mailbox.openRow(row);
+      if (!row) return;
+      mailbox.openRow(row);
+      announce(`Open: ${nameOfOpen(row)}. Tab, then Enter, leads to its text.`);
     },
     [mailbox],
   );
@@ -218,6 +222,7 @@ export function ListPane(props: ListPaneProps) {
           onShownUpTo={setShownEnd}
           below={isMoreToCome && <GreyRows />}
           ends={search.rows ? undefined : mail.ends}
+          next={<ToOpenLetter {...mailbox} />}
           above={rows.length > 0 && <MailboxFailure {...facts} rows={stored} onRetry={mail.reload} />}
         >
           {/* Where all that is loaded has just been filed, more may follow. */}

@@ -37,6 +37,18 @@ export function takeAwaitedFocus(conversation: HTMLElement | null): void {
   if (pane && document.activeElement === pane) leaveFocus(pane, conversation, { preventScroll: true });
 }
 
+/** Into the text of the message at which reading goes on. It has the keys of the mail around it. */
+export function goToLetter(): void {
+  const pane = paneOfPage();
+  const text = pane?.querySelector<HTMLElement>('[data-focused="true"] :is(iframe, [role="document"])');
+  // One that is still on its way takes the focus from there.
+  moveFocus(text ?? pane?.querySelector('article') ?? pane);
+  if (!(text instanceof HTMLIFrameElement)) return;
+  // To the browser the focus is in another page then, and nothing here is drawn as having it.
+  text.dataset['hasKeys'] = '';
+  text.contentWindow?.addEventListener('blur', () => delete text.dataset['hasKeys'], { once: true });
+}
+
 const PAGES: Partial<Record<string, number>> = { ' ': 1, PageDown: 1, PageUp: -1 };
 /** Some lines stay in view, as with any page that is turned. */
 const PAGE_SHARE = 0.875;

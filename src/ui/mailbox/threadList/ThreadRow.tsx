@@ -1,7 +1,8 @@
 /** One conversation in the list. Its actions take the place of its time, so nothing moves under the pointer. */
-import { memo, useState, useSyncExternalStore, type CSSProperties, type MouseEvent, type SyntheticEvent } from 'react';
+import { memo, useState, useSyncExternalStore, type CSSProperties, type KeyboardEvent, type MouseEvent } from 'react';
 import { TavrenIcon, type TavrenIconProps } from '../../graphics/TavrenIcon.tsx';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
+import { RowButton } from '../../design/RowButton.tsx';
 import { absoluteTimeTitle, type ThreadRowVM } from '../../message/viewModels.ts';
 import { MAIL_ACTION_IDS, MAIL_ACTIONS, takesAway, type MailActionId } from '../triage/mailActions.ts';
 import type { ThreadListStore } from './listState.ts';
@@ -81,26 +82,21 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   );
 });
 
-const useHasCursor = (list: ThreadListStore, threadId: string): boolean =>
-  useSyncExternalStore(list.subscribe, () => list.snapshot().isByKeyboard && list.snapshot().cursorId === threadId);
-
 const RowContent = memo(function RowContent(props: RowContentProps) {
   const { row, isPinned, isMuted, isVip, chip, list, onAction } = props;
   const { threadId, subject, messageCount } = row;
   const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
-  const hasCursor = useHasCursor(list, threadId);
   const isConversation = messageCount > 1;
   return (
     <>
       <span className="thread-select">
         <RowButton
           label={isConversation ? `Select conversation ${subject}` : `Select ${subject}`}
-          isPressed={isSelected}
+          aria-pressed={isSelected}
           leavesRangeToRow
+          icon={{ name: 'select', isFilled: isSelected }}
           onPress={() => list.toggleId(threadId)}
-        >
-          <TavrenIcon name="select" isFilled={isSelected} />
-        </RowButton>
+        />
       </span>
       <span className="thread-from">
         <span dir="auto">{row.from}</span>
@@ -150,24 +146,10 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         )}
       </span>
       <span className="thread-actions">
-        {ROW_BUTTONS.map((id) => {
-          const { icon, keys, rowButton } = MAIL_ACTIONS[id];
-          const isOn = isOnIn(props, id);
-          // Whatever a button here switches on has a drawing for that.
-          const look = { name: icon, isFilled: isOn === true } as TavrenIconProps;
-          return (
-            <RowButton
-              key={id}
-              label={rowButton!(row, isOn === true)}
-              isPressed={isOn}
-              isReachable={!keys && hasCursor}
-              onPress={() => onAction(id, threadId)}
-            >
-              <TavrenIcon {...look} />
-            </RowButton>
-          );
-        })}
-        <MoreActions {...props} isReachable={hasCursor} />
+        {ROW_BUTTONS.map((id) => (
+          <RowButton key={id} {...lookOf(id, props)} onPress={() => onAction(id, threadId)} />
+        ))}
+        <MoreActions {...props} />
       </span>
     </>
   );
@@ -192,68 +174,62 @@ function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): st
   return parts.filter(Boolean).join(', ');
 }
 
+function lookOf(action: MailActionId, content: RowContentProps) {
+  const { icon, rowButton } = MAIL_ACTIONS[action];
+  const isPressed = isOnIn(content, action);
+  // Whatever a button here switches on has a drawing for that.
+  const look = { name: icon, isFilled: isPressed === true } as TavrenIconProps;
+  return { label: rowButton!(content.row, isPressed === true), 'aria-pressed': isPressed, icon: look };
+}
+
+const moreLabel = ({ row }: RowContentProps) => `More actions for ${row.subject}`;
+
+const menuOf = (content: RowContentProps): MenuEntry[] =>
+  MAIL_ACTION_IDS.flatMap((id): MenuEntry[] => {
+    const { icon, rowMenuItem } = MAIL_ACTIONS[id];
+    const label = rowMenuItem?.(content.row, isOnIn(content, id) === true);
+    return label === undefined
+      ? []
+      : [{ key: id, label, icon, onSelect: () => content.onAction(id, content.row.threadId) }];
+  });
+
 /** Its menu is put together when it is first asked for: few rows need one, and each that scrolls by would pay for it. */
-function MoreActions({ isReachable, ...content }: RowContentProps & { isReachable: boolean }) {
-  const { row, onAction } = content;
-  const { subject, threadId } = row;
+function MoreActions(content: RowContentProps) {
   const [isOpen, setOpen] = useState<boolean | null>(null);
-  const button = {
-    type: 'button' as const,
-    tabIndex: isReachable ? 0 : -1,
-    'aria-label': `More actions for ${subject}`,
-    children: <TavrenIcon name="more" />,
-  };
-  // Whoever comes by keyboard needs the real one from the start: it then begins on its first entry.
-  if (isOpen !== null || isReachable) {
-    const entries = MAIL_ACTION_IDS.flatMap((id): MenuEntry[] => {
-      const { icon, rowMenuItem } = MAIL_ACTIONS[id];
-      const label = rowMenuItem?.(row, isOnIn(content, id) === true);
-      return label === undefined ? [] : [{ key: id, label, icon, onSelect: () => onAction(id, threadId) }];
-    });
-    const trigger = <button {...button} onClick={(event) => event.stopPropagation()} />;
-    return <Menu trigger={trigger} entries={entries} align="end" isOpen={isOpen ?? false} onOpenChange={setOpen} />;
-  }
-  const open = (event: SyntheticEvent) => {
-    event.preventDefault();
-    event.stopPropagation();
-    setOpen(true);
-  };
-  return (
-    <button
-      {...button}
-      aria-haspopup="menu"
-      aria-expanded={false}
-      onClick={open}
-      onKeyDown={(event) => ['Enter', ' ', 'ArrowDown'].includes(event.key) && open(event)}
-    />
-  );
+  const button = { label: moreLabel(content), icon: { name: 'more' } } as const;
+  if (isOpen === null) return <RowButton {...button} aria-haspopup="menu" onPress={() => setOpen(true)} />;
+  const trigger = <RowButton {...button} />;
+  return <Menu trigger={trigger} entries={menuOf(content)} align="end" isOpen={isOpen} onOpenChange={setOpen} />;
 }
 
-interface RowButtonProps {
-  label: string;
-  isPressed?: boolean;
-  /** For what the keyboard has no key for: in the row under the cursor, Tab leads there. */
-  isReachable?: boolean;
-  /** With Shift it means what a click on the row does then: all from the last one to this. */
-  leavesRangeToRow?: boolean;
-  onPress(): void;
-  children: React.ReactNode;
+export interface CursorActionsProps extends RowContentProps {
+  /** As in the list itself. */
+  onKeyDown(event: KeyboardEvent): void;
 }
 
-function RowButton({ label, isPressed, isReachable = false, leavesRangeToRow, onPress, children }: RowButtonProps) {
+/** What the cursor's row offers and no key does. Tab leads there from the list, and it is drawn over the row then. */
+export function CursorActions({ onKeyDown, ...content }: CursorActionsProps) {
+  const { row, onAction } = content;
   return (
-    <button
-      type="button"
-      tabIndex={isReachable ? 0 : -1}
-      aria-label={label}
-      aria-pressed={isPressed}
-      onClick={(event) => {
-        if (leavesRangeToRow && event.shiftKey) return;
-        event.stopPropagation();
-        onPress();
-      }}
-    >
-      {children}
-    </button>
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus
+    <div className="cursor-actions thread-actions" role="group" aria-label={row.subject} onKeyDown={onKeyDown}>
+      {ROW_BUTTONS.filter((id) => !MAIL_ACTIONS[id].keys).map((id) => {
+        const { label, icon, ...state } = lookOf(id, content);
+        return (
+          <button key={id} type="button" aria-label={label} {...state} onClick={() => onAction(id, row.threadId)}>
+            <TavrenIcon {...icon} />
+          </button>
+        );
+      })}
+      <Menu
+        trigger={
+          <button type="button" aria-label={moreLabel(content)}>
+            <TavrenIcon name="more" />
+          </button>
+        }
+        entries={menuOf(content)}
+        align="end"
+      />
+    </div>
   );
 }

@@ -30,7 +30,7 @@ import type { IsMarked } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
 import { bringIntoView, isRowInView, useSteadyRows } from './steadyRows.ts';
-import { ThreadRow, type AccountChip } from './ThreadRow.tsx';
+import { CursorActions, ThreadRow, type AccountChip } from './ThreadRow.tsx';
 import { moveFocus } from '../../focus.ts';
 
 export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
@@ -67,6 +67,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   above?: ReactNode;
   /** After the last row. */
   below?: ReactNode;
+  /** Where Tab leads from the rows. */
+  next?: ReactNode;
   /** In place of rows where there are none. */
   children?: ReactNode;
 }
@@ -204,7 +206,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
 
   function pressTwice({ target }: MouseEvent): void {
     const id = rowIdAt(target);
-    if (id !== undefined && !(target as Element).closest('button')) props.onEnter?.(id);
+    if (id !== undefined && !(target as Element).closest('[role="button"]')) props.onEnter?.(id);
   }
 
   /** The selection goes along where the row is in it. */
@@ -222,6 +224,16 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const rowId = (threadId: string) => `${idPrefix}${threadId}`;
   const cursorRow = rows[cursorId === null ? Math.max(0, markedAt) : markedAt];
   const isCursorShown = shown.some(({ index }) => rows[index] === cursorRow);
+  const isByKeyboard = useSyncExternalStore(list.subscribe, () => list.snapshot().isByKeyboard);
+  const contentOf = (row: ThreadRowVM) => ({
+    row,
+    isPinned: isMarked(row, 'pinned'),
+    isMuted: isMarked(row, 'muted'),
+    isVip: isMarked(row, 'vip'),
+    chip: accountChipFor?.(row.accountId),
+    list,
+    onAction: actOnRow,
+  });
   return (
     <>
       <ListHead {...props} label={label} />
@@ -255,25 +267,21 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
           return (
             <ThreadRow
               key={key}
-              row={row}
+              {...contentOf(row)}
               id={rowId(row.threadId)}
               offsetPx={start}
               position={index + 1}
               count={rows.length}
               isOpen={row.threadId === activeId}
-              isPinned={isMarked(row, 'pinned')}
-              isMuted={isMarked(row, 'muted')}
-              isVip={isMarked(row, 'vip')}
               isDraggable={!isReadOnly?.(row.accountId)}
-              chip={accountChipFor?.(row.accountId)}
-              list={list}
-              onAction={actOnRow}
               onPress={press}
             />
           );
         })}
       </div>
       {rows.length === 0 && props.children}
+      {props.next}
+      {cursorRow && isByKeyboard && isCursorShown && <CursorActions {...contentOf(cursorRow)} onKeyDown={handleKey} />}
     </>
   );
 }

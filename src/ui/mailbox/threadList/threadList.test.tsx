@@ -121,7 +121,7 @@ test('where a row is for writing on, a click still reads it, and Enter or a seco
   const second = screen.getAllByRole('option')[1]!;
   fireEvent.click(second);
   fireEvent.doubleClick(second);
-  fireEvent.doubleClick(second.querySelector('button')!);
+  fireEvent.doubleClick(second.querySelector('[role=button]')!);
   press('k', 'Enter');
   assert.deepEqual(calls, ['open b', 'write b', 'write a']);
 });
@@ -440,7 +440,7 @@ test('a device remembers a bounded number of choices, and a broken storage costs
 
 test('a choice in a row’s menu changes that row and opens nothing', async () => {
   const { calls } = show([row('a'), row('b')]);
-  fireEvent.keyDown(screen.getByRole('button', { name: 'More actions for About b' }), { key: 'Enter' });
+  fireEvent.click(screen.getByRole('button', { name: 'More actions for About b' }));
   const item = await screen.findByRole('menuitem', { name: 'Mute About b' });
   fireEvent.keyDown(item, { key: 'e' });
   fireEvent.click(item);
