@@ -196,7 +196,7 @@ export const sortableTime = (ms: number) =>
 
 /** Between two letters or two pictures, a joiner is a part of how they are written. */
 const INVISIBLE =
-  /[\p{Cf}\u{34f}\u{115f}\u{1160}\u{17b4}\u{17b5}](?<!(?<=[\p{L}\p{M}\p{Extended_Pictographic}\p{Emoji_Modifier}\u{fe0f}])[\u{200c}\u{200d}](?=[\p{L}\p{Extended_Pictographic}]))/gu;
+  /(?:\p{Cf}|\u{34f}|\u{115f}|\u{1160}|\u{17b4}|\u{17b5})(?<!(?<=[\p{L}\p{M}\p{Extended_Pictographic}\p{Emoji_Modifier}\u{fe0f}])[\u{200c}\u{200d}](?=[\p{L}\p{Extended_Pictographic}]))/gu;
 
 /** The first words that the sender wrote: no quoted mail, no invisible filling, no bare addresses of web pages. */
 function snippet(text: string): string {
