@@ -91,6 +91,9 @@ export interface AccountsListResult {
 }
 
 /** `mail_locked`: the mail on this computer has to be erased first, or no mailbox could be connected. */
+/** Why nobody should type a password now. With "open_window" other programs could read it. */
+export type SignInObstacle = 'no_keychain' | 'open_window';
+
 export type SetSignInsAsideResult = { ok: true } | { ok: false; error: string; reason?: 'mail_locked' };
 
 export type AddAccountResult =

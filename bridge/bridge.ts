@@ -112,7 +112,7 @@ export function createBridge(transport: BridgeTransport) {
     migrationRun: ask(IPC.accountsMigrationRun),
     migrationDecline: ask(IPC.accountsMigrationDecline),
     /** Whether the system's keychain is there. */
-    canKeepSignIns: ask(IPC.accountsCanKeepSignIns),
+    signInObstacle: ask(IPC.accountsSignInObstacle),
     setSignInsAside: ask(IPC.accountsSetSignInsAside),
     syncNow: ask(IPC.accountsSyncNow),
     pickImportSource: ask(IPC.accountsPickImportSource),
@@ -329,6 +329,7 @@ export function createBridge(transport: BridgeTransport) {
     export: Object.freeze({
       startMbox: ask(IPC.exportMbox),
       onProgress: listen(IPC.exportProgress),
+      onFilesBeingSaved: listen(IPC.filesBeingSaved),
     }),
     notifications: Object.freeze({
       getAll: ask(IPC.notificationsGetAll),

@@ -20,6 +20,7 @@ import type {
   ImportSourceSelection,
   RemoveAccountResult,
   SetSignInsAsideResult,
+  SignInObstacle,
   StandaloneConnectInput,
   StandaloneReconsentInput,
   StartImportResult,
@@ -297,6 +298,7 @@ export const IPC = {
   openExternal: 'tavren:open-external',
   exportMbox: 'tavren:export:mbox',
   exportProgress: 'tavren:export:progress',
+  filesBeingSaved: 'tavren:export:files-being-saved',
   exportListAttachments: 'tavren:export:list-attachments',
 
   getInitialPage: 'tavren:live:get-initial-page',
@@ -360,7 +362,7 @@ export const IPC = {
   accountsMigrationList: 'tavren:accounts:migration-list',
   accountsMigrationRun: 'tavren:accounts:migration-run',
   accountsMigrationDecline: 'tavren:accounts:migration-decline',
-  accountsCanKeepSignIns: 'tavren:accounts:can-keep-sign-ins',
+  accountsSignInObstacle: 'tavren:accounts:sign-in-obstacle',
   accountsSetSignInsAside: 'tavren:accounts:set-sign-ins-aside',
   accountsSyncNow: 'tavren:accounts:sync-now',
   accountsPickImportSource: 'tavren:accounts:pick-import-source',
@@ -536,7 +538,7 @@ interface AccountsCalls {
   [IPC.accountsMigrationList]: Call<[], BrokeredMigrationListResult>;
   [IPC.accountsMigrationRun]: Call<[platformId: string], BrokeredMigrationRunResult>;
   [IPC.accountsMigrationDecline]: Call<[platformId: string], BrokeredMigrationRunResult>;
-  [IPC.accountsCanKeepSignIns]: Call<[], boolean>;
+  [IPC.accountsSignInObstacle]: Call<[], SignInObstacle | null>;
   [IPC.accountsSetSignInsAside]: Call<[], SetSignInsAsideResult>;
   [IPC.accountsSyncNow]: Call<[accountId: AccountId], SyncNowResult>;
   [IPC.accountsPickImportSource]: Call<[kind?: 'folder'], ImportSourceSelection | null>;
@@ -670,6 +672,8 @@ export interface MailViewPrefsSync {
 export interface PushContract {
   [IPC.appearanceChanged]: ResolvedAppearance;
   [IPC.exportProgress]: MboxExportProgress;
+  /** Their names. */
+  [IPC.filesBeingSaved]: readonly string[];
   [IPC.engineEvent]: EngineEvent;
   [IPC.accountRoutesChanged]: undefined;
   /** By somebody else than a page. */

@@ -56,7 +56,9 @@ export interface Rejection<Code extends string = string> {
 }
 
 type TaskRejection = Rejection<'not_execute_task' | 'malformed_task' | 'send_draft_forbidden' | 'unknown_account'>;
-type SettingsRejection = Rejection<'not_mailbox_settings' | 'malformed_command' | 'unknown_account' | 'no_engine'>;
+type SettingsRejection = Rejection<
+  'not_mailbox_settings' | 'malformed_command' | 'unknown_account' | 'no_engine' | 'open_window'
+>;
 
 /** Accepted means on its way: the outcome follows as a `task_result` event with this id. */
 export type ExecuteTaskAck = { accepted: true; requestId: number } | { accepted: false; rejection: TaskRejection };

@@ -59,8 +59,11 @@ beforeAll(async () => {
     users: { [NORA.email]: NORA.password },
   });
   await server.deliver('nora', letter('Harbour'));
-  await open(ALL);
+  await open({});
   await application.addMailbox(accountOn(server, NORA));
+  await application.untilShown('Harbour');
+  await application.quit();
+  await open(ALL);
   await application.untilShown('Harbour');
 });
 afterAll(async () => {
@@ -97,6 +100,13 @@ test('code runs beside the page, never within it, and one without end is ended t
   assert.equal((await run('[typeof own, typeof tavren].join()'))['result'], 'undefined,undefined');
   assert.equal((await run('for (;;);'))['detail'], 'eval_timeout');
   await application.until('1 + 1', { withinMs: 5000 });
+
+  // One that only waits must not end what the page itself does at that moment.
+  await application.evaluate(`globalThis.turns = 0;
+    (function turn() { turns++; for (const end = performance.now() + 8; performance.now() < end; ); if (turns < 600) setTimeout(turn, 4); })()`);
+  assert.equal((await run('new Promise(() => {})'))['detail'], 'eval_timeout');
+  const turns = await application.evaluate<number>('turns');
+  await application.until(`turns > ${turns + 5}`, { withinMs: 5000 });
 });
 
 test('mail is archived only after a yes in the program’s own window, and the same is not asked twice', async () => {
@@ -112,11 +122,16 @@ test('mail is archived only after a yes in the program’s own window, and the s
 
 test('outside automation learns whether the program can act', async () => {
   const access = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);
-  // While code may run in the window, it could read the token there.
+  // Whoever may have pictures of the window could read the token there.
   assert.ok(!access.ok && /diagnostics/.test(access.error));
   // Nor does anything leave that no question of the main process would stop.
   const sent = await application.evaluate<object>(`tavren.settings.domainSend.send({ accountId: '${ACCOUNT}' })`);
   assert.match(JSON.stringify(sent), /Nothing was sent: while diagnostics/);
+  // What such code changed in a mailbox would outlast the diagnostics.
+  for (const change of [`add({})`, `update({})`, `remove('${ACCOUNT}')`]) {
+    const { ok, error } = await application.evaluate<{ ok: boolean; error: string }>(`tavren.accounts.${change}`);
+    assert.ok(!ok && /mailboxes stay as they are/.test(error), change);
+  }
   await application.quit();
   await open({});
   const granted = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);

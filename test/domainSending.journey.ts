@@ -82,6 +82,10 @@ test('with a key a letter leaves as it was reviewed, and its copy opens as anoth
 
   await write('Boats');
   await reviewFromDomain();
+  await application.press('Escape');
+  await application.untilFocusOn('Message body');
+  await application.press('Control+Enter');
+  await application.untilShown('Its text will stay in Drafts');
   const review = await application.text();
   await application.goTo('Send from my domain');
   await application.press('Enter', 'Enter');
@@ -93,6 +97,7 @@ test('with a key a letter leaves as it was reviewed, and its copy opens as anoth
   }
   assert.equal(fields['text'], 'All of Boats');
   await application.press('Enter');
+  assert.match(await application.text(), /Handed to Resend/);
 
   await application.quit();
   await open();

@@ -1,7 +1,7 @@
 /** The accounts that the engine runs, and the commands that add, test, wake and remove them. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import type { AccountConfig, AccountSummary, SendAsIdentityWire } from '../../src/engine/accounts.ts';
+import type { AccountConfig, AccountSummary, SendAsIdentityWire, ServerConfig } from '../../src/engine/accounts.ts';
 import type { EventOf, ProbeLeg } from '../../src/engine/events.ts';
 import { parseAccountTrust } from '../../src/shared/accountTrust.ts';
 import { withProviderServers } from '../oauth/providers.ts';
@@ -296,7 +296,8 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
 function configFault({ account_id, oauth, imap, smtp, trust }: AccountConfig): string | undefined {
   if (!account_id) return 'the account has no id';
   if (oauth?.mode === 'standalone' && !oauth.client_id) return 'the account has no client to sign in with';
-  for (const { host, port, security } of [imap, smtp]) {
+  for (const server of [imap, smtp] as (ServerConfig | undefined)[]) {
+    const { host, port = 0, security } = server ?? {};
     if (!host || !Number.isInteger(port) || port < 1 || port > 65_535) return 'a server needs a host and a port';
     if (security !== 'tls' && security !== 'starttls') {
       return 'provider rejected the request: plaintext connections are disabled; use TLS or STARTTLS';

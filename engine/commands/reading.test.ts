@@ -37,7 +37,8 @@ test('finds on the server what has not come yet, fetches what is opened, and say
     config.email,
     'From: bo@x.example\nMessage-ID: <kite@x.example>\nSubject: Kites\n\nThe blue kite flies\n',
   );
-  const search = { command: 'search', request_id: 1, account_id, query: 'blue kite' } as const;
+  // In no order, as people remember them.
+  const search = { command: 'search', request_id: 1, account_id, query: 'flies kite blue' } as const;
   const { headers } = (await handlers.search!(search)) as EventOf<'search_results'>;
   assert.deepEqual(
     headers.map(({ subject, snippet }) => [subject, snippet]),

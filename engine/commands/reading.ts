@@ -1,5 +1,6 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { SearchObject } from 'imapflow';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
@@ -8,13 +9,19 @@ import { inFetchOrder } from '../server/folders.ts';
 import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { INBOX } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
-import { findThreads, foldersToAsk, searchLocal } from '../store/search.ts';
+import { findThreads, foldersToAsk, searchLocal, wantedWords } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { isKnownAccount } from './evidence.ts';
 import { createServerWork } from './serverWork.ts';
 import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
 
 const MAX_SERVER_HITS = 200;
+/** For messages that hold each of the words. One search takes only one, but for what it excludes. */
+const withAll = ([word, ...others]: readonly string[]): SearchObject => ({
+  text: word!,
+  ...(others.length > 0 && { not: { not: withAll(others) } }),
+});
+
 /** Somebody waits for the answer, and the most important folders come first. */
 const MOST_FOLDERS_ASKED = 5;
 const DEFAULT_HITS = 50;
@@ -78,8 +85,10 @@ export function createReadingFamily(engine: Engine): CommandFamily {
   }
 
   async function searchServer(mailbox: MailboxRef, query: string): Promise<ThreadHeader[]> {
+    const words = wantedWords(query);
+    if (words.length === 0) return [];
     const uids = await onServer(mailbox, async (client) => {
-      const found = await client.search({ text: query }, { uid: true });
+      const found = await client.search(withAll(words), { uid: true });
       if (!found) throw new ServerFailure('refused', 'the server refused the search');
       return found.sort((one, other) => other - one).slice(0, MAX_SERVER_HITS);
     });

@@ -1,11 +1,24 @@
 /** What the user has set for each account, kept in the store. */
 import { keptSettings } from '../store/accountSettings.ts';
+import { BUSY_TIMEOUT_MS } from '../store/open.ts';
 import { createSql } from '../store/statements.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 
+const PROBE_BUSY_TIMEOUT_MS = 2000;
+
+/** Whoever asks hears that another program holds a file, and not that nobody answers. */
+function soon(db: Engine['database'], write: () => unknown): void {
+  db.pragma(`busy_timeout = ${PROBE_BUSY_TIMEOUT_MS}`);
+  try {
+    write();
+  } finally {
+    db.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
+  }
+}
+
 const PATCHABLE = ['signature_html', 'autonomy_level', 'rules_scope_granted', 'out_of_office'] as const;
 
-export function createSettingsFamily({ database, now }: Engine): CommandFamily {
+export function createSettingsFamily({ database, queue, now }: Engine): CommandFamily {
   const sql = createSql(database);
   const { read, change } = keptSettings(database);
 
@@ -30,7 +43,9 @@ export function createSettingsFamily({ database, now }: Engine): CommandFamily {
         const startMs = performance.now();
         const elapsed = () => Math.round(performance.now() - startMs);
         try {
-          sql('INSERT OR REPLACE INTO write_probe (id, at_ms) VALUES (1, ?)').run(now());
+          soon(database, () => sql('INSERT OR REPLACE INTO write_probe (id, at_ms) VALUES (1, ?)').run(now()));
+          // What the user does to mail is noted there first.
+          soon(queue, () => queue.exec('BEGIN IMMEDIATE; ROLLBACK'));
           return { event: 'store_write_probe', request_id, ok: true, elapsed_ms: elapsed() };
         } catch (error) {
           const reason = error instanceof Error ? error.message : 'the store does not answer';

@@ -3,7 +3,7 @@ import { createHmac } from 'node:crypto';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
 
-const BUSY_TIMEOUT_MS = 10_000;
+export const BUSY_TIMEOUT_MS = 10_000;
 
 export type KeyedDatabase = Database.Database;
 

@@ -112,8 +112,8 @@ export function plainWords(words: string): string {
   return /^[a-z]+(?:_[a-z]+)+$/.test(sentence) ? sentence.replaceAll('_', ' ') : sentence;
 }
 
-/** What comes between this computer and a calendar server, which somebody has named by its address. */
-const CALENDAR_SERVER_WORDS: readonly (readonly [RegExp, string])[] = [
+/** What comes between this computer and a server, which somebody has named by its address. */
+const SERVER_WORDS: readonly (readonly [RegExp, string])[] = [
   [/^(\S+): name or service not known$/, 'there is no server “$1”, or this computer is offline'],
   [/^(\S+): (?:connection re\w+|network is unreachable|the server closed the connection)$/, '$1 can’t be reached'],
   [/^TLS handshake with (\S+): .*NotValidForName$/, 'the certificate of $1 was issued for another server'],
@@ -122,6 +122,10 @@ const CALENDAR_SERVER_WORDS: readonly (readonly [RegExp, string])[] = [
   [/^TLS handshake with (\S+): .*$/, 'no secure connection to $1 came about'],
   [/^(?:temporarily unavailable|rate limited): /, ''],
   [/^(\S+) (?:cannot do this now|wants to be asked less often)$/, '$1 is busy. Try again in a moment'],
+];
+
+const CALENDAR_SERVER_WORDS: typeof SERVER_WORDS = [
+  ...SERVER_WORDS,
   [
     /^(\S+) (?:gave an answer that cannot be understood|does not do this)$/,
     '$1 doesn’t answer as a calendar server does',
@@ -129,9 +133,26 @@ const CALENDAR_SERVER_WORDS: readonly (readonly [RegExp, string])[] = [
   [/^the mailbox is full$/, 'the calendar server has no room left'],
 ];
 
+const MAIL_SERVER_WORDS: typeof SERVER_WORDS = [
+  ...SERVER_WORDS,
+  [/^(\S+) did not answer in time \(timed out\)$/, '$1 did not answer in time'],
+  [
+    /^(?:provider rejected the request: )?(\S+) gave an answer that cannot be understood$/,
+    '$1 doesn’t answer as a mail server does',
+  ],
+  // Most servers say no more than that.
+  [
+    /^authentication failed: (?:\W*(?:authentication failed|invalid credentials|login failed)\W*|the server gave no reason)$/i,
+    'the server doesn’t accept this username and password',
+  ],
+  [/^authentication failed: (.*)$/, 'the server doesn’t accept this username and password: $1'],
+];
+
+const inPlainWords = (words: string, table: typeof SERVER_WORDS) =>
+  table.reduce((text, [pattern, plain]) => text.replace(pattern, plain), plainWords(words));
+
 /** The same as `plainWords`, for calendar servers. */
-export const calendarServerWords = (words: string): string =>
-  CALENDAR_SERVER_WORDS.reduce((text, [pattern, plain]) => text.replace(pattern, plain), plainWords(words));
+export const calendarServerWords = (words: string): string => inPlainWords(words, CALENDAR_SERVER_WORDS);
 
 /** Whether it was written for a user, and is no code or bare cause. */
 export const isSentence = (words: string): boolean => /\s.*[.!?]$/s.test(words);
@@ -259,6 +280,12 @@ export function refusalLines(text: string): string[] {
   const second = text.indexOf(` ${SERVER_NAMES.smtp}: `);
   return second < 0 ? [text] : [text.slice(0, second), text.slice(second + 1)];
 }
+
+/** The same lines for a user. The kind of each refusal stays before its words. */
+export const plainRefusals = (text: string): string[] =>
+  refusalLines(withoutMarkers(text)).map((line) =>
+    line.replace(/(?<= — ).*$/s, (words) => inPlainWords(words, MAIL_SERVER_WORDS)),
+  );
 
 export interface ServerRefusal {
   server: MailServer;

@@ -107,6 +107,7 @@ test('starts without an engine program, and says so to the window', async () => 
 const PUSHES: Record<keyof channels.PushContract, true> = {
   [IPC.appearanceChanged]: true,
   [IPC.exportProgress]: true,
+  [IPC.filesBeingSaved]: true,
   [IPC.engineEvent]: true,
   [IPC.accountRoutesChanged]: true,
   [IPC.settingsChanged]: true,

@@ -371,6 +371,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     settings,
     supervisor: engine.supervisor,
     publish: enginePushes.pushEngineEventToRenderer,
+    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     moveDrafts: (from, to) => drafts.moveAccount(from, to),
     forgetPictures: pictures.clear,
@@ -445,6 +446,11 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
   const windowOf = (page: PageContents) => desktop.windows().find(({ contents }) => contents === page);
   const farewell = createFarewell({
     pendingSends,
+    saves: {
+      names: () => mailExport.saves.names(),
+      ended: () => mailExport.saves.ended(),
+    },
+    quitsWithWindow: () => desktop.platform !== 'darwin' && desktop.windows().length === 1,
     showBox: (question, page) => desktop.dialogs.showMessageBox(question, windowOf(page)),
   });
   const mayClose = async (page: PageContents) => {
@@ -635,14 +641,15 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
 
   const automationHealth = new AutomationHealth({
     engine: () => (engine.supervisor.status().phase === 'running' ? engine.supervisor : null),
-    outbox: () => outbox,
+    outbox: () => ({ list: outbox.everyLetter }),
+    mailboxes: accounts.nativeAccounts,
   });
   automationHealth.attach(engine.supervisor);
   const agentAccess = new AgentAccessRuntime({
     readSettings: () => userSettings.getAll().agentAccess,
     writeSettings: (next) => userSettings.setAgentAccess(next).agentAccess,
     tokens: agentTokens,
-    isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
+    isWindowWatched: () => diagnostics.isWindowWatched(),
     journals: agentJournals,
     mail: () => mailTools.localAgents,
     health: (auditStore) => automationHealth.report(auditStore),

@@ -16,6 +16,7 @@ import { forgetRemovedMailboxes } from './mailbox/removedMailboxes.ts';
 import { awaitLettersOfMenu, carryOutMenuAction } from './shell/menuActions.ts';
 import { Shell } from './shell/Shell.tsx';
 import { LocalRuleToastListener } from './toast/LocalRuleToastListener.tsx';
+import { followSaves } from './toast/savesToast.ts';
 import { ToastHost } from './toast/ToastHost.tsx';
 
 const ComposerWindowRoot = later(async () => (await import('./shell/ComposerWindowRoot.tsx')).ComposerWindowRoot);
@@ -45,6 +46,7 @@ function Application({ platform }: { platform: string }) {
   useEffect(awaitLettersOfMenu, []);
   useEffect(() => getBridge().compose.onMenuAction((chosen) => asStep(() => carryOutMenuAction(chosen))), []);
   useEffect(() => getBridge().compose.onComposeOpen((seed) => asStep(() => openSeed(seed))), []);
+  useEffect(() => followSaves(getBridge().export), []);
   const { activeAccountId } = useAccounts();
   return (
     <PageDataSource deps={{ readerBridge: getBridge().live }} activeAccountId={activeAccountId}>

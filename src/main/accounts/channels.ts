@@ -1,5 +1,6 @@
 /** What pages may ask of accounts. No answer holds a password, a proxy's password or a token. */
 import { IPC } from '../../../bridge/channels.ts';
+import type { SignInObstacle } from '../../../bridge/accounts.ts';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { SignInFiles } from '../secrets/signInFiles.ts';
@@ -7,7 +8,7 @@ import type { AccountPrefsStore } from './accountPrefs.ts';
 import type { Accounts } from './accounts.ts';
 import { type ConnectPorts, registerMailboxAwareConnectHandlers } from './connect.ts';
 import type { AccountInventory } from './inventory.ts';
-import type { createMailboxSettingsHandler } from './mailboxSettings.ts';
+import { type createMailboxSettingsHandler, WINDOW_IS_OPEN } from './mailboxSettings.ts';
 import { type MailImportPorts, registerMailImportChannels } from './mailImport.ts';
 import { type BrokeredMigrationIpcPort, registerMigrationChannels } from './migration.ts';
 import type { createAccountRemoval } from './removal.ts';
@@ -16,7 +17,9 @@ export interface AccountsIpcDeps extends ConnectPorts {
   accounts: Accounts;
   removeAccount: ReturnType<typeof createAccountRemoval>['remove'];
   inventory: Pick<AccountInventory, 'list'>;
-  canKeepSignIns(): boolean;
+  signInObstacle(): SignInObstacle | null;
+  /** Whether code that is not the program's own may press what a user could. */
+  isWindowOpenToCode(): boolean;
   setSignInsAside: SignInFiles['setAsideLost'];
   prefs: AccountPrefsStore;
   routes(): AccountRoutes;
@@ -26,13 +29,18 @@ export interface AccountsIpcDeps extends ConnectPorts {
 }
 
 export function registerAccountsIpc(channels: Channels, deps: AccountsIpcDeps): void {
-  const { accounts, removeAccount, inventory, prefs, routes, changeMailboxSettings, migration } = deps;
+  const { accounts, removeAccount, inventory, prefs, routes, changeMailboxSettings, migration, isWindowOpenToCode } =
+    deps;
   channels.handle(IPC.accountsList, () => inventory.list());
-  channels.handle(IPC.accountsAdd, (_event, config) => accounts.add(config));
-  channels.handle(IPC.accountsUpdate, (_event, config) => accounts.update(config));
+  const unlessOpen = <Answer>(change: () => Answer) =>
+    isWindowOpenToCode() ? { ok: false as const, error: WINDOW_IS_OPEN } : change();
+  channels.handle(IPC.accountsAdd, (_event, config) => unlessOpen(() => accounts.add(config)));
+  channels.handle(IPC.accountsUpdate, (_event, config) => unlessOpen(() => accounts.update(config)));
   channels.handle(IPC.accountsTest, (_event, config) => accounts.test(config));
-  channels.handle(IPC.accountsRemove, (_event, accountId, options) => removeAccount(accountId, options));
-  channels.handle(IPC.accountsCanKeepSignIns, () => deps.canKeepSignIns());
+  channels.handle(IPC.accountsRemove, (_event, accountId, options) =>
+    unlessOpen(() => removeAccount(accountId, options)),
+  );
+  channels.handle(IPC.accountsSignInObstacle, () => deps.signInObstacle());
   channels.handle(IPC.accountsSetSignInsAside, deps.setSignInsAside);
   channels.handle(IPC.accountsSyncNow, (_event, accountId) => accounts.syncNow(accountId));
   channels.handle(IPC.accountsGetDisplayNameOverrides, () => prefs.getOverrides());

@@ -38,7 +38,7 @@ import { buildAccountRoutes } from './rails.ts';
 import { createAccountRemoval, type RemovalPorts } from './removal.ts';
 import { type AccountReplayPorts, createAccountReplay } from './replay.ts';
 import { createSendAsAddresses } from './sendAsAddresses.ts';
-import { StandaloneAccountStore } from './standaloneStore.ts';
+import { standaloneAccountsAsSummaries, StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
 
 export interface MailAccountsPorts {
@@ -47,6 +47,8 @@ export interface MailAccountsPorts {
   supervisor: EngineSupervisor;
   /** Shows an event of our own to the window. */
   publish(event: EngineEvent): void;
+  /** Whether code that is not the program's own may press what a user could in the window. */
+  isWindowOpenToCode?(): boolean;
   /** Removes the letters that were being written in the mailbox. */
   forgetDrafts(accountId: AccountId): Promise<void>;
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
@@ -83,6 +85,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   const { desktop, settings, supervisor, publish, forgetDrafts, forgetPictures, letters } = ports;
   const { providerConnector, cloudAccounts, revokeCloudAccess, pruneEmbeddings, replayCalendars, calendarSignIns } =
     ports;
+  const isWindowOpenToCode = () => ports.isWindowOpenToCode?.() ?? false;
   const { userData } = desktop.paths;
   const warn = (line: string) => console.warn(line);
 
@@ -300,11 +303,13 @@ export function createMailAccounts(ports: MailAccountsPorts) {
       return known.map(({ account_id }) => account_id);
     },
     isWritable,
-    /** Those with a password. Throws where their file can't be read: nobody knows how many there are. */
+    /** All that are set up on this computer. Throws where a file of theirs can't be read: nobody knows how many there are. */
     nativeAccounts() {
       const reason = native.unreadableReason();
       if (reason !== null) throw new Error(`the file with the mailboxes cannot be read: ${reason}`);
-      return native.list();
+      const state = settings.state();
+      if (state.kind === 'unreadable') throw new Error(`the settings cannot be read: ${state.reason}`);
+      return [...native.list(), ...standaloneAccountsAsSummaries(standalone.list())];
     },
     hasCategories: (accountId: AccountId) =>
       [standalone.get(accountId), railMap.get(accountId)].some((record) => record?.provider === 'm365'),
@@ -361,7 +366,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
             return { ...answer, accounts };
           },
         },
-        canKeepSignIns: () => desktop.keychain.isEncryptionAvailable(),
+        signInObstacle() {
+          if (isWindowOpenToCode()) return 'open_window';
+          return desktop.keychain.isEncryptionAvailable() ? null : 'no_keychain';
+        },
+        isWindowOpenToCode,
         setSignInsAside() {
           const whyGone = commands.whyGone();
           if (whyGone && isMailLostMessage(whyGone)) {
@@ -377,7 +386,11 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         prefs,
         routes,
         ...(move && { migration: move.controller }),
-        changeMailboxSettings: createMailboxSettingsHandler({ port: commands, hasAccount: isWritable }),
+        changeMailboxSettings: createMailboxSettingsHandler({
+          port: commands,
+          hasAccount: isWritable,
+          isWindowOpenToCode,
+        }),
         mailImport: {
           engine: buildImportEnginePort(
             { ...commands, ended: () => supervisor.ended() },

@@ -231,7 +231,7 @@ test('with a log that somebody has changed nothing runs, the user is told, and c
     args: {},
   } as const;
   const done = { request_id: 'r', correlation_id: 'c', tool_use_id: 't', success: true, output: '{}' };
-  const assist = (tool: string) => record({ ...request, tool }, async () => ({ ...done, tool }));
+  const assist = (tool: string, id = 'r') => record({ ...request, id, tool }, async () => ({ ...done, tool }));
 
   assert.deepEqual([(await archive()).status, runs.length], [503, 0]);
   assert.match(String((await assist('mail_move')).error), /can’t be written; nothing was done/);
@@ -241,11 +241,15 @@ test('with a log that somebody has changed nothing runs, the user is told, and c
   assert.equal((await access.beginNewLog()).logFault, null);
   assert.deepEqual([(await archive()).status, (await assist('mail_move')).success], [200, true]);
   await assist('mail_search');
+  await assist('mail_flag', 'diag-1');
   const log = await access.auditLog({});
   const actions = log.ok ? log.entries.filter((entry) => entry.kind === 'action') : [];
   assert.deepEqual(
     actions.map(({ tool, scope, outcome }) => [tool, scope, outcome].join(' ')),
-    ['mail_archive user started', 'mail_archive user ok', 'mail_move assistant started', 'mail_move assistant ok'],
+    ['mail_archive user', 'mail_move assistant', 'mail_flag diagnostics'].flatMap((act) => [
+      `${act} started`,
+      `${act} ok`,
+    ]),
   );
   const kept = readdirSync(computer.folder).find((name) => name.includes('.actions.unusable-'));
   assert.match(readFileSync(join(computer.folder, kept!), 'utf8'), /"id":"x"/);

@@ -21,8 +21,8 @@ export const AGENT_ACCESS_BIND_FAILED_ERROR =
   'Agent access was not turned on, because Tavren Mail could not listen on any port. No token is valid.';
 const IS_OFF = 'Agent access is off — turn it on to mint a token.';
 
-const WINDOW_IS_OPEN =
-  'No token was made, because diagnostics may run code in this window and could read it there. Start Tavren Mail without that.';
+const WINDOW_IS_WATCHED =
+  'No token was made, because diagnostics may see this window and could read it there. Start Tavren Mail without that.';
 
 export interface AgentAccessPorts extends Pick<UserAgentPlaneOptions, 'appVersion' | 'bind' | 'log' | 'now' | 'delay'> {
   /** As they are stored, whatever a page says. */
@@ -30,8 +30,8 @@ export interface AgentAccessPorts extends Pick<UserAgentPlaneOptions, 'appVersio
   /** Answers what is stored then. */
   writeSettings(next: AgentAccessSettings): AgentAccessSettings;
   tokens: AgentTokenStore;
-  /** Whether code that is not the program's own may read what its window shows. */
-  isWindowOpenToCode?(): boolean;
+  /** Whether other programs may read what the window shows. */
+  isWindowWatched?(): boolean;
   journals: AgentJournals;
   mail(): UserAgentPlaneOptions['mail'];
   health?(auditStore: AgentActionJournal | null): ReturnType<NonNullable<UserAgentPlaneOptions['health']>>;
@@ -170,8 +170,8 @@ export class AgentAccessRuntime {
 
   /** Makes a token that is good from now on, and the one before it worth nothing. */
   #grant(port: number) {
-    const { tokens, isWindowOpenToCode } = this.#ports;
-    if (isWindowOpenToCode?.()) return this.#failure(WINDOW_IS_OPEN);
+    const { tokens, isWindowWatched } = this.#ports;
+    if (isWindowWatched?.()) return this.#failure(WINDOW_IS_WATCHED);
     const minted = tokens.mint();
     if (!minted.ok) return this.#failure(minted.error);
     const { token, ref } = minted;

@@ -22,6 +22,9 @@ export type AgentBindFn = (onRequest: RequestListener, port: number) => Promise<
 export const defaultAgentBind: AgentBindFn = async (onRequest, port) => {
   // Whoever names no host is answered like whoever names a wrong one.
   const server = createServer({ requireHostHeader: false }, onRequest);
+  // Nobody who waits for his answers has a second one on the way, and thousands behind one another would hold the program.
+  server.maxRequestsPerSocket = 1;
+  server.on('dropRequest', (_request, socket) => socket.destroy());
   const connections = new Set<Socket>();
   server.on('connection', (socket) => {
     connections.add(socket);

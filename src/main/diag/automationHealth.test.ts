@@ -9,7 +9,11 @@ const HOUR_MS = 60 * 60_000;
 const NOON = Date.UTC(2030, 0, 7, 12);
 const GOOD = { ok: true, elapsedMs: 1, error: null };
 
-function setUp(answers: Record<string, object | null> = {}, items: object[] | Error = []) {
+function setUp(
+  answers: Record<string, object | null> = {},
+  items: object[] | Error = [],
+  mailboxes: () => { account_id: string }[] = () => [{ account_id: 'a' }],
+) {
   const clock = { now: NOON };
   const listeners: ((event: EngineEvent) => void)[] = [];
   const told: Record<string, object | null> = {
@@ -35,6 +39,7 @@ function setUp(answers: Record<string, object | null> = {}, items: object[] | Er
   const health = new AutomationHealth({
     engine: () => state.engine,
     outbox: () => outbox,
+    mailboxes,
     now: () => clock.now,
     engineTimeoutMs: 50,
   });
@@ -100,6 +105,20 @@ test('without an engine that is the reason, and not what only it knows', async (
   state.engine = null;
   const { reasons, writeProbes, accounts } = await health.report(audit);
   assert.deepEqual([reasons, writeProbes.engineStore.ok, accounts.readable], [['engine_unavailable'], false, false]);
+});
+
+test('a mailbox that the engine doesn’t run is told, and so is a list that nobody can read', async () => {
+  const without = { list_accounts: { event: 'accounts', accounts: [] } };
+  const lost = await setUp(without).health.report(audit);
+  assert.deepEqual([lost.status, lost.reasons], ['degraded', ['account_error:a']]);
+  const locked = setUp(without, [], () => {
+    throw new Error('the keychain is locked');
+  });
+  const { reasons, accounts } = await locked.health.report(audit);
+  assert.deepEqual(
+    [reasons, accounts],
+    [['accounts_unreadable'], { readable: false, error: 'the keychain is locked' }],
+  );
 });
 
 test('what is stuck, late or waits for its user is named', async () => {

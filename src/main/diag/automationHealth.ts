@@ -12,8 +12,8 @@ import { splitOutboxCounts } from '../../shared/sending/outboxCounts.ts';
 import { classifySyncFreshness, type SyncFreshness } from '../../shared/syncAge.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
-/** Longer than any of these takes in an engine that works. */
-const ENGINE_TIMEOUT_MS = 10_000;
+/** Longer than any of these takes in an engine that works, also where it waits 10 seconds for a store that another program holds. */
+const ENGINE_TIMEOUT_MS = 15_000;
 const OUTBOX_STUCK_MS = 2 * 60 * 60_000;
 const SCHEDULE_OVERDUE_MS = 15 * 60_000;
 
@@ -75,6 +75,8 @@ export interface AutomationHealthDeps {
   /** Null when there is none. */
   engine(): EngineCommandPort | null;
   outbox(): { list(): Pick<OutboxItem, 'createdAt' | 'status'>[] } | null;
+  /** The mailboxes that the engine should run. Throws where nobody can tell. */
+  mailboxes?(): { account_id: AccountId }[];
   now?(): number;
   engineTimeoutMs?: number;
 }
@@ -82,6 +84,8 @@ export interface AutomationHealthDeps {
 export interface AuditStore {
   probeWrite(): Promise<WriteProbe>;
 }
+
+const UNOBSERVED = { state: 'unknown', lastSyncedAt: null } as const;
 
 type Answer<Name extends EngineEventName> = Extract<EngineEvent, { event: Name }>;
 
@@ -224,9 +228,12 @@ export class AutomationHealth {
       const { accounts } = await this.#ask(engine, 'list_accounts', 'accounts', (answer) =>
         Array.isArray(answer.accounts),
       );
-      const ids = [...new Set(accounts.map(({ account_id }) => account_id))].sort();
+      const running = new Set(accounts.map(({ account_id }) => account_id));
+      const wanted = this.#deps.mailboxes?.().map(({ account_id }) => account_id) ?? [];
+      const ids = [...running.union(new Set(wanted))].sort();
       const list = ids.map((accountId): AccountHealth => {
-        const { state, lastSyncedAt } = this.#observed.get(accountId) ?? { state: 'unknown', lastSyncedAt: null };
+        const { state: told, lastSyncedAt } = this.#observed.get(accountId) ?? UNOBSERVED;
+        const state = running.has(accountId) ? told : 'error';
         const lagMs = lastSyncedAt === null ? null : Math.max(0, now - lastSyncedAt);
         return { accountId, state, lastSyncedAt, lagMs, freshness: classifySyncFreshness(lastSyncedAt, now) };
       });

@@ -29,6 +29,7 @@ import { MOST_UNREAD_BYTES } from './router.ts';
 const NORA: AccountSummary = { account_id: 'acc:nora', email: 'nora@feldt.example', display_name: 'Nora' };
 const TRIAL = { ...NORA, account_id: 'acc:trial', email: 'test+one@feldt.example' };
 const LINKED = { ...NORA, account_id: 'platform:7', source: 'platform', oauth_provider: 'google' } as AccountSummary;
+const LINKED_ELSEWHERE = { ...LINKED, account_id: 'platform:9', oauth_provider: null } as AccountSummary;
 
 let plane: ControlPlane;
 afterEach(() => plane?.stop());
@@ -63,7 +64,7 @@ async function start({ context, lists, ...options }: Scene = {}) {
     folderCounts: async () => [],
     accounts: {
       engineList: async () => [NORA, TRIAL],
-      platformList: async () => ({ ok: true, accounts: [LINKED] }),
+      platformList: async () => ({ ok: true, accounts: [LINKED, LINKED_ELSEWHERE] }),
       nativeList: () => [],
       ...lists,
     },
@@ -120,13 +121,23 @@ test('only who has read the file gets in, and nothing stays of it afterwards', a
     const { status, body, headers } = await ask('GET /no/such/route', undefined, { authorization });
     assert.deepEqual([status, body['error'], headers.get('access-control-allow-origin')], [401, 'unauthorized', null]);
   }
-  assert.equal((await ask('GET /health/')).status, 200);
+  assert.equal((await ask('GET //', undefined, { authorization: '' })).status, 401);
+  assert.equal((await ask('GET //health/')).status, 200);
   assert.ok(!notes.join().includes(token));
   const waiting = connect(port, '127.0.0.1');
   await once(waiting, 'connect');
   plane.stop();
   await once(waiting, 'close');
   assert.deepEqual([existsSync(path), plane.bearerToken], [false, null]);
+});
+
+test('whoever sends requests behind one another without waiting is not heard out', async () => {
+  const { notes } = await start();
+  const flood = connect(plane.port!, '127.0.0.1');
+  flood.on('error', () => {});
+  flood.resume().write('GET /health HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(1000));
+  await once(flood, 'close');
+  assert.equal(notes.filter((line) => line.includes('401')).length, 1);
 });
 
 test('the token never goes where a link leads that somebody has put in its place', async () => {
@@ -214,6 +225,22 @@ test('a list that can’t be read is named, never empty, and takes nothing from 
   assert.match(trace['gates'][0].detail, /platform inventory unreadable \(network/);
   const { body: send } = await ask('POST /send/dry-run', { accountId: 'platform:7' });
   assert.equal(send['rejectedReason'], 'registry_unavailable');
+  const { status, body: stays } = await ask('DELETE /accounts/acc:trial');
+  assert.equal(status, 403);
+  assert.match(stays['message'], /native inventory unreadable .* nobody can tell/);
+});
+
+test('a test mailbox can be removed after the engine has forgotten it, and nobody’s who has its id by then', async () => {
+  let known: AccountSummary[] = [];
+  const { ask, sent } = await start({ lists: { engineList: async () => known } });
+  assert.match((await ask('DELETE /accounts/acc:trial')).body['message'], /after it was added again/);
+  await ask('POST /accounts/test-add', { config: TRIAL });
+  assert.equal((await ask('DELETE /accounts/acc:trial')).status, 200);
+  assert.deepEqual(
+    sent.map(({ command }) => command),
+    ['add_account', 'remove_account'],
+  );
+  known = [{ ...NORA, account_id: TRIAL.account_id }];
   assert.equal((await ask('DELETE /accounts/acc:trial')).status, 403);
 });
 
@@ -227,8 +254,17 @@ test('a dry run and a trace tell what would happen, and nothing does', async () 
   );
   const { body: sort } = await ask('POST /triage/dry-run', { accountId: 'platform:7', threadId: 't', action: 'star' });
   assert.deepEqual([sort['accountOrigin'], sort['wouldTriage']], ['platform', true]);
-  assert.equal((await ask('GET /rail/trace?accountId=platform:7')).body['routing'], 'engine');
-  assert.equal((await ask('GET /rail/trace?accountId=acc:nora')).body['routing'], 'platform');
+  for (const [accountId, routing] of [
+    ['platform:7', 'engine'],
+    ['platform:9', 'platform'],
+    ['acc:nora', 'platform'],
+  ]) {
+    const { body: trace } = await ask(`GET /rail/trace?accountId=${accountId}`);
+    assert.deepEqual(
+      [trace['routing'], trace['accountSource']],
+      [routing, accountId === 'acc:nora' ? null : 'platform'],
+    );
+  }
 });
 
 test('while all mail is being erased nobody opens its files', async () => {
@@ -261,11 +297,14 @@ test('whoever listens hears the engine, without secrets, and is let go of when i
   }
   assert.equal(heard, ': diag-sse open\n\nevent: delta\ndata: {"event":"delta","account_id":"acc:nora"}\n\n');
 
+  await until('nobody is left', () => listeners.size === 0);
   const deaf = connect(plane.port!, '127.0.0.1');
   deaf.write(`GET /events HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${plane.bearerToken}\r\n\r\n`);
   deaf.pause();
   await until('it listens', () => listeners.size > 0);
   const long = 'x'.repeat(MOST_UNREAD_BYTES);
+  tell({ event: 'delta', long });
+  assert.equal(listeners.size, 1, 'one long event is no sign that nobody reads');
   await until('it is let go of', () => (tell({ event: 'delta', long }), listeners.size === 0));
   deaf.destroy();
 });
@@ -319,6 +358,7 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
   const lines = new ConsoleRingBuffer();
   for (const message of ['a', 'b', 'c']) lines.push({ ts: 1, level: 0, message });
   let now = 100;
+  let isErasing = false;
   const seamOf = (mayRunCode: boolean) =>
     createDebugSeam({
       userData,
@@ -326,6 +366,7 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
       console: lines,
       uiState: { latest: () => null },
       mayRunCode,
+      isErasing: () => isErasing,
       now: () => now++,
     });
   const { ask } = await start({ debug: seamOf(true) });
@@ -341,6 +382,8 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
   assert.equal((await ask('POST /debug/eval', { code: '1' })).body['result'], '1');
   const { status, body: thrown } = await ask('POST /debug/eval', { code: 'throw' });
   assert.deepEqual([status, thrown['error'], thrown['detail'].length], [200, 'eval_threw', 2001]);
+  isErasing = true;
+  assert.equal((await ask('GET /debug/screenshot')).status, 503);
   window = null;
   assert.equal((await ask('GET /debug/screenshot')).body['detail'], 'no_window');
   plane.stop();

@@ -67,6 +67,9 @@ export const defaultBind: DiagBind = async (onRequest, port = 0) => {
   const server = createServer({ connectionsCheckingInterval: 1000 }, onRequest);
   server.headersTimeout = LONGEST_HEADERS_MS;
   server.maxConnections = MOST_CONNECTIONS;
+  // Nobody who waits for his answers has a second one on the way, and thousands behind one another would hold the program.
+  server.maxRequestsPerSocket = 1;
+  server.on('dropRequest', (_request, socket) => socket.destroy());
   const connections = new Set<Socket>();
   server.on('connection', (socket) => {
     connections.add(socket);
@@ -143,9 +146,7 @@ export class ControlPlane {
       this.stop();
       throw error;
     }
-    this.#note(
-      `diag control plane listening on http://${HOST}:${server.port} — handshake ${this.handshakePath} (0600)`,
-    );
+    this.#note(`diag control plane listening on ${HOST}:${server.port} — handshake ${this.handshakePath} (0600)`);
     return true;
   }
 
@@ -186,7 +187,8 @@ export class ControlPlane {
 
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method = 'GET', url = '/' } = request;
-    const { pathname, searchParams: query } = new URL(url, `http://${HOST}`);
+    // Behind the name of this computer nothing can pass for another one, as after "//".
+    const { pathname, searchParams: query } = new URL(`http://${HOST}${url.startsWith('/') ? '' : '/'}${url}`);
     const shownPath = pathname.length > LONGEST_NOTED_PATH ? `${pathname.slice(0, LONGEST_NOTED_PATH)}…` : pathname;
     const note = (outcome: string) => this.#note(`diag ${method} ${shownPath} → ${outcome}`);
     const refuse = (outcome: string, ...answer: [status: number, error: string, message: string]) => {

@@ -7,6 +7,7 @@ import { readMainLogTee } from '../mainLog.ts';
 import { captureAfterPaintedFrame } from './capturePaintedFrame.ts';
 import type { ConsoleRingBuffer } from './consoleBuffer.ts';
 import { capDiagEvalResult, type DebugSeam } from './handlers/debug.ts';
+import { WHILE_ERASING } from './handlers/engineAnswer.ts';
 import { SCREENSHOTS_FOLDER } from './screenshots.ts';
 import type { UiStateStore } from './uiStateSnapshot.ts';
 
@@ -19,6 +20,8 @@ export interface DebugSeamPorts {
   console: ConsoleRingBuffer;
   uiState: Pick<UiStateStore, 'latest'>;
   mayRunCode: boolean;
+  /** The window shows mail until the end. */
+  isErasing(): boolean;
   now?(): number;
 }
 
@@ -48,6 +51,7 @@ export function createDebugSeam(ports: DebugSeamPorts): DebugSeam {
   return {
     async saveScreenshot() {
       const png = await capture();
+      if (ports.isErasing()) throw new Error(WHILE_ERASING);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       chmodSync(folder, 0o700);
       const path = join(folder, `shot-${now()}.png`);

@@ -83,6 +83,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
             console: windowLines,
             uiState: ports.uiState,
             mayRunCode,
+            isErasing: ports.isErasing,
           })
         : null,
       mailAct: writes ? ports.tools : null,
@@ -129,6 +130,8 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
     followWindow: ({ contents }: AppWindow): Unsubscribe =>
       tiers().debug ? contents.on('console', (line) => windowLines.push({ ts: Date.now(), ...line })) : () => {},
 
+    /** Whether others may have pictures of it, and so read what it shows. */
+    isWindowWatched: (): boolean => tiers().debug,
     /** Whether code that is not the program's own may run in its window, and press whatever a user could. */
     isWindowOpenToCode: (): boolean => tiers().eval,
   };

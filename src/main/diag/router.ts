@@ -96,8 +96,8 @@ export type SseProducer<Context> = (
   close: () => void,
 ) => (() => void) | void;
 
-/** A client that doesn't read would have all that it misses pile up here. */
-export const MOST_UNREAD_BYTES = 1024 * 1024;
+/** A client that doesn't read would have all that it misses pile up here. One event alone can hold as much. */
+export const MOST_UNREAD_BYTES = 16 * 1024 * 1024;
 
 export function sse<Context>(
   router: DiagRouterImpl,
@@ -123,13 +123,15 @@ export function sse<Context>(
     }
     function write(event: string, data: unknown): void {
       if (isClosed) return;
+      if (response.writableLength > MOST_UNREAD_BYTES) {
+        close();
+        response.destroy();
+        return;
+      }
       quietly(() => {
         response.write(`event: ${event}\n`);
         response.write(`data: ${JSON.stringify(data)}\n\n`);
       });
-      if (response.writableLength <= MOST_UNREAD_BYTES) return;
-      close();
-      response.destroy();
     }
     request.once('error', close);
     response.once('close', close);

@@ -1,15 +1,23 @@
 /** The running program, as the routes for diagnostics read it. */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountSummary } from '../../engine/accounts.ts';
 import { startAnew } from '../engine/channels.ts';
 import type { DiagContext } from './diagContext.ts';
 import type { DiagnosticsPorts } from './diagnostics.ts';
+
+/** Whoever looks in because the engine hangs is to hear that soon. */
+const LONGEST_LIST_MS = 5000;
 
 export function createDiagContext(ports: DiagnosticsPorts & { startedAtMs: number }): DiagContext {
   const { engine, reader, cloud, cloudAccounts, flags } = ports;
   const { supervisor } = engine;
 
   async function engineList(): Promise<AccountSummary[]> {
-    const answer = await supervisor.sendCommand({ command: 'list_accounts', request_id: supervisor.nextRequestId() });
+    const answer = await Promise.race([
+      supervisor.sendCommand({ command: 'list_accounts', request_id: supervisor.nextRequestId() }),
+      wait(LONGEST_LIST_MS, undefined, { ref: false }),
+    ]);
+    if (!answer) throw new Error(`list_accounts failed: no answer within ${LONGEST_LIST_MS} ms`);
     if (answer.event === 'accounts') return answer.accounts;
     const why = answer.event === 'error' ? answer.message : `unexpected event '${answer.event}'`;
     throw new Error(`list_accounts failed: ${why}`);

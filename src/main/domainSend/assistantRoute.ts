@@ -24,7 +24,7 @@ export interface DomainSendHandlerPorts {
 
 export const ERASING = 'Local mail is being erased; nothing was sent';
 
-export type DomainSendHandler = (request: unknown) => Promise<DomainSendResult>;
+export type DomainSendHandler = (request: unknown, mayLeave?: () => Promise<boolean>) => Promise<DomainSendResult>;
 
 export function createDomainSendHandler({
   gate,
@@ -37,7 +37,7 @@ export function createDomainSendHandler({
     return { ok: false, outcome: 'refused', reason, error };
   }
 
-  return async function sendConfirmed(request) {
+  return async function sendConfirmed(request, mayLeave) {
     const { intentToken, sendId: named } = fieldsOf(request);
     const sendId = typeof named === 'string' ? named : '';
     const confirmed = ledger.take(intentToken);
@@ -58,7 +58,7 @@ export function createDomainSendHandler({
     const tag = `send=${sendId.slice(0, 8)} to=${to.length} cc=${cc.length} bcc=${bcc.length}`;
     const note = (outcome: string) => audit(`domain-send ${tag} outcome=${outcome}`);
     try {
-      const { id, status } = await passthrough.send(fields, sendId);
+      const { id, status } = await passthrough.send(fields, sendId, { mayLeave });
       note('submitted');
       return { ok: true, providerId: id, from, to, subject, status };
     } catch (error) {

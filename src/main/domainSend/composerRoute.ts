@@ -70,6 +70,7 @@ export async function sendDomainCompose(
   passthrough: Pick<ResendPassthrough, 'assertSendable' | 'send'>,
   availability: DomainSendAvailability,
   sendId = newSendId(),
+  mayLeave?: () => Promise<boolean>,
 ): Promise<DomainSendComposeResult> {
   if (!Number.isInteger(attachmentCount) || attachmentCount < 0) return refuse(NO_COUNT);
   const attachments = Array.from({ length: Math.min(attachmentCount, 1) }, () => ({}));
@@ -79,12 +80,12 @@ export async function sendDomainCompose(
   if (!SEND_ID_PATTERN.test(sendId)) return refuse('the send id is invalid; nothing was sent');
   const { fields } = read;
   try {
-    await passthrough.assertSendable(fields.from);
+    await passthrough.assertSendable(fields.from, availability.domains);
   } catch (error) {
     return refuse(failureText(error, 'Resend could not be read; nothing was sent'));
   }
   try {
-    const { id, status } = await passthrough.send(fields, sendId);
+    const { id, status } = await passthrough.send(fields, sendId, { mayLeave, domains: availability.domains });
     if (status === 'submitted' && isResendId(id)) return { ok: true, sendId, receipt: { id, status } };
     return { ...refuse(NO_ID), outcome: 'unknown' };
   } catch (error) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
@@ -10,7 +10,7 @@ import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/erase
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';
-import { createDomainLetters } from './domainLetters.ts';
+import { createDomainLetters, DOMAIN_LETTERS_FOLDER, type SendFromDomain } from './domainLetters.ts';
 
 const LETTER = {
   accountId: 'acc:a',
@@ -51,6 +51,10 @@ function start(userData: string, wasHandedOver = false) {
 const SENT: DomainSendComposeResult = { ok: true, sendId: 's', receipt: { id: 'r', status: 'submitted' } };
 const LOST: DomainSendComposeResult = { ok: false, error: 'no answer', outcome: 'unknown' };
 const never = () => assert.fail('it was posted again');
+const posting =
+  (result: DomainSendComposeResult): SendFromDomain =>
+  async (mayLeave) =>
+    (await mayLeave()) ? result : { ok: false, error: 'stopped' };
 
 test('a letter that has left is not sent again, also after a restart', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
@@ -69,14 +73,21 @@ test('a letter that has left is not sent again, also after a restart', async () 
   assert.equal((await leave({ ...LETTER, draftId: '' }, never)).ok, false);
 });
 
+test('one whose mark can’t be written stays in the outbox, and is not sent again either', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
+  writeFileSync(join(userData, DOMAIN_LETTERS_FOLDER), 'in the way');
+  assert.equal(await start(userData).leave(LETTER, posting(SENT)), SENT);
+  assert.equal(start(userData).stateOf(), 'unanswered');
+});
+
 test.for<[what: string, die: boolean]>([
   ['whose answer was lost', false],
   ['with which the program died', true],
 ])('a letter %s stays in the outbox until its writer settles it, whatever is written on its draft', async ([, die]) => {
   const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
   const first = start(userData);
-  if (die) void first.leave(LETTER, () => new Promise(() => {}));
-  else await first.leave(LETTER, async () => LOST);
+  if (die) void first.leave(LETTER, (mayLeave) => mayLeave().then(() => new Promise(() => {})));
+  else await first.leave(LETTER, posting(LOST));
   const { ask, leave, letters, outbox, stateOf, waiting } = start(userData);
   outbox.noteVersion('acc:a', 'd', Date.now() + 1);
   assert.deepEqual([stateOf(), waiting()], ['unanswered', [['Boats', 'uncertain', 'resend']]]);
@@ -91,13 +102,20 @@ test.for<[what: string, die: boolean]>([
     reason: 'not_in_outbox',
   });
 
+  // All local mail was erased, or its mailbox removed, and the draft comes back from its server.
+  outbox.clear();
+  outbox.forgetAccount('acc:a');
+  assert.deepEqual([stateOf(), waiting().length], ['unanswered', 1]);
+  // The letter went over to another mailbox.
+  letters.end('acc:a', 'd', 'discarded');
+  assert.equal(waiting().length, 1);
   ask(IPC.outboxRemove, outbox.list()[0]!.id);
-  assert.deepEqual([stateOf(), waiting()], ['written', []]);
+  assert.deepEqual([start(userData).stateOf(), waiting()], ['written', []]);
 });
 
 test('a letter that Resend refused is written on, and what waited in the outbox still waits', async () => {
   const { ask, leave, stateOf, waiting } = start(mkdtempSync(join(tmpdir(), 'domain-letters-')));
-  const refuse = async () => ({ ok: false, error: 'quota' }) as const;
+  const refuse = posting({ ok: false, error: 'quota' });
   await leave(LETTER, refuse);
   assert.deepEqual([stateOf(), waiting()], ['written', []]);
   const { accountId, draftId, to, subject } = LETTER;
@@ -105,7 +123,10 @@ test('a letter that Resend refused is written on, and what waited in the outbox 
   await ask(IPC.outboxEnqueue, item);
   await leave(LETTER, refuse);
   assert.deepEqual([stateOf(), waiting()], ['in_outbox', [['Boats', 'queued', 'native']]]);
-  await leave(LETTER, async () => SENT);
+  await leave(LETTER, posting(LOST));
+  ask(IPC.outboxRemove, `domain:${draftId}`);
+  assert.deepEqual(waiting(), [['Boats', 'held', 'native']]);
+  await leave(LETTER, posting(SENT));
   assert.deepEqual([stateOf(), waiting()], ['sent', []]);
 });
 
@@ -122,6 +143,6 @@ test('nothing is posted of a letter that its mailbox sends or may have sent, dur
   releaseEraseSendBarrier();
   assert.match(erasing.ok ? '' : erasing.error, /being erased; nothing was sent$/);
   const cc = Array.from({ length: 101 }, (_, index) => `a${index}@two.example`);
-  const unrecorded = await open().leave({ ...LETTER, cc }, never);
+  const unrecorded = await open().leave({ ...LETTER, cc }, posting(SENT));
   assert.match(unrecorded.ok ? '' : unrecorded.error, /^Nothing was sent: the Outbox can’t keep/);
 });

@@ -25,6 +25,9 @@ export interface DomainLettersPorts {
   outbox: Pick<Outbox, 'keepDomainLetter' | 'settle'>;
 }
 
+/** `mayLeave` is to be asked right before Resend may get the letter: from then on it is on record. */
+export type SendFromDomain = (mayLeave: () => Promise<boolean>) => Promise<DomainSendComposeResult>;
+
 const refuse = (error: string) => ({ ok: false, error }) as const;
 
 /** Every letter of a composer names its draft. One that didn't could be sent twice. */
@@ -40,12 +43,14 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
   const markOf = (accountId: AccountId, draftId: string) => join(folder, hashedName(draftLockKey(accountId, draftId)));
   letters.lookIn((accountId, draftId) => (existsSync(markOf(accountId, draftId)) ? 'sent' : undefined));
 
-  function markAsSent(accountId: AccountId, draftId: string): void {
+  function markAsSent(accountId: AccountId, draftId: string): boolean {
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       writeFileAtomicallySync(markOf(accountId, draftId), '', { mode: 0o600 });
+      return true;
     } catch (error) {
       console.warn(`[tavren-mail][domain-send] a sent letter can't be marked: ${(error as Error).name}`);
+      return false;
     }
   }
 
@@ -57,10 +62,7 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     return mayHaveLeft ? ({ ...refuse(MAY_HAVE_LEFT), refusal: 'may_have_left' } as const) : undefined;
   }
 
-  return async function leave(
-    letter: ComposerDraft,
-    send: () => Promise<DomainSendComposeResult>,
-  ): Promise<DomainSendComposeResult> {
+  return async function leave(letter: ComposerDraft, send: SendFromDomain): Promise<DomainSendComposeResult> {
     const { accountId, draftId } = letter;
     if (!accountId || !draftId) return NAMELESS;
     if (eraseSendBarrierHeld()) return refuse(ERASING);
@@ -72,13 +74,16 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     const id = `domain:${draftId}`;
     const stop = letters.begin(accountId, draftId, 'leaving');
     try {
-      if (!outbox.keepDomainLetter(id, letter)) return UNRECORDED;
-      const result = await send();
-      if (result.ok) {
-        markAsSent(accountId, draftId);
-        letters.end(accountId, draftId, 'sent');
-      }
-      outbox.settle(id, outcomeOf(result), false);
+      let isRefused = false;
+      const result = await send(async () => {
+        isRefused = !outbox.keepDomainLetter(id, letter);
+        return !isRefused;
+      });
+      if (isRefused) return UNRECORDED;
+      const isMarked = result.ok && markAsSent(accountId, draftId);
+      if (isMarked) letters.end(accountId, draftId, 'sent');
+      // Without its mark the record in the outbox keeps it from being sent twice.
+      outbox.settle(id, result.ok && !isMarked ? UNCLEAR : outcomeOf(result), false);
       return result;
     } finally {
       stop();
@@ -86,9 +91,9 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
   };
 }
 
+const UNCLEAR: SendOutcome = { fate: 'uncertain', cause: DOUBTS.noAnswer };
+
 function outcomeOf(result: DomainSendComposeResult): SendOutcome {
   if (result.ok) return { fate: 'sent' };
-  return result.outcome === 'unknown'
-    ? { fate: 'uncertain', cause: DOUBTS.noAnswer }
-    : { fate: 'refused', cause: 'domain_send', detail: result.error };
+  return result.outcome === 'unknown' ? UNCLEAR : { fate: 'refused', cause: 'domain_send', detail: result.error };
 }

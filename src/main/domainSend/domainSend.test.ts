@@ -14,6 +14,7 @@ import { createDomainSendHandler } from './assistantRoute.ts';
 import { composerDraft } from './composerRoute.ts';
 import { DomainSendRuntime, domainSendStatus } from './domainSendRuntime.ts';
 import {
+  createTurns,
   fetchResend,
   GET_TRANSPORT_RETRY_BACKOFF_MS,
   MAX_DOMAIN_PAGES,
@@ -150,6 +151,20 @@ test('a read is tried twice without a line, and an answer is never asked for aga
   assert.equal(resend.asked.length, 0);
 });
 
+test('Resend gets no more than two requests a second', async () => {
+  let now = 0;
+  const begun: number[] = [];
+  const turn = createTurns(
+    async (ms) => (now += ms),
+    () => now,
+  );
+  for (let count = 0; count < 5; count++) {
+    await turn();
+    begun.push((now += 100));
+  }
+  for (const [index, at] of begun.slice(2).entries()) assert.ok(at - begun[index]! > 1000);
+});
+
 const UNKNOWN = 'ResendSubmissionUnknown';
 test.for<[status: number | 'cut', body: string, failure: string, words: RegExp]>([
   ['cut', '', UNKNOWN, /may have left/],
@@ -284,6 +299,8 @@ test('an agent’s letter is posted as it was confirmed, and only once', async (
   assert.equal(await reasonOf(confirm({ rail: 'native' })), 'not_confirmed');
   assert.equal(await reasonOf(confirm(), 'send-0002'), 'operation_mismatch');
   assert.equal(await reasonOf(confirm({ resend: { ...FIELDS, subject: 'Other' } })), 'payload_mismatch');
+  const stopped = await seam.send({ intent: confirm(), send_id: 'send-0001', mayLeave: async () => false });
+  assert.equal(stopped['reason'], 'stopped');
   assert.equal(posts(), 0);
 
   const token = confirm();

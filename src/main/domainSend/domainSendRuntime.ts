@@ -11,7 +11,8 @@ import type {
 import { failureText } from '../../shared/failureText.ts';
 import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
 import { domainSendAvailability } from './availability.ts';
-import { composerDraft, sendDomainCompose, type ComposerDraft } from './composerRoute.ts';
+import { composerDraft, newSendId, sendDomainCompose, type ComposerDraft } from './composerRoute.ts';
+import type { SendFromDomain } from './domainLetters.ts';
 import type { DomainSendHandler } from './assistantRoute.ts';
 import type { ResendDelivery, ResendPassthrough } from './resendPassthrough.ts';
 import { MAX_KEY_LENGTH, type ResendSecretStore } from './resendSecretStore.ts';
@@ -38,7 +39,7 @@ export interface DomainSendRuntimePorts {
   passthrough: Pick<ResendPassthrough, 'assertSendable' | 'deliveryStatus' | 'domains' | 'send'>;
   encryptionAvailable(): boolean;
   /** Keeps a letter from being sent by anybody else, and notes what became of it. */
-  leave?(letter: ComposerDraft, send: () => Promise<DomainSendComposeResult>): Promise<DomainSendComposeResult>;
+  leave?(letter: ComposerDraft, send: SendFromDomain): Promise<DomainSendComposeResult>;
 }
 
 export class DomainSendRuntime {
@@ -77,8 +78,10 @@ export class DomainSendRuntime {
   async sendFromComposer(raw: unknown): Promise<DomainSendComposeResult> {
     const read = composerDraft(raw);
     if (!read.ok) return read;
-    const { leave = (_letter, send) => send(), passthrough } = this.#ports;
-    return leave(read.value, async () => sendDomainCompose(read.value, passthrough, await this.#availability()));
+    const { leave = (_letter, send) => send(async () => true), passthrough } = this.#ports;
+    return leave(read.value, async (mayLeave) =>
+      sendDomainCompose(read.value, passthrough, await this.#availability(), newSendId(), mayLeave),
+    );
   }
 
   /** For agents, whose letters the user has confirmed in a window of the main process. */
@@ -111,7 +114,7 @@ export class DomainSendRuntime {
           return { ok: false, error: failureText(refusal, 'Resend could not be read') };
         }
       },
-      send: ({ intent, send_id: sendId }) => handler({ intentToken: intent, sendId }),
+      send: ({ intent, send_id: sendId, mayLeave }) => handler({ intentToken: intent, sendId }, mayLeave),
       delivery: ({ provider_id: providerId }) => domainSendStatus(passthrough, providerId),
     };
   }

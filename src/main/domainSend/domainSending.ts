@@ -8,7 +8,7 @@ import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
 import { createDomainSendHandler, type DomainSendHandlerPorts } from './assistantRoute.ts';
 import { createDomainLetters, type DomainLettersPorts } from './domainLetters.ts';
 import { DomainSendRuntime } from './domainSendRuntime.ts';
-import { ResendPassthrough } from './resendPassthrough.ts';
+import { createTurns, ResendPassthrough } from './resendPassthrough.ts';
 import { ResendSecretStore } from './resendSecretStore.ts';
 
 export interface DomainSendingPorts
@@ -41,12 +41,13 @@ export function createDomainSending(ports: DomainSendingPorts) {
       const passthrough = new ResendPassthrough(secrets, undefined, {
         userAgent: `TavrenMail/${version}`,
         apiBase: () => url,
+        turn: createTurns(),
       });
       const encryptionAvailable = () => desktop.keychain.isEncryptionAvailable();
       runtime = new DomainSendRuntime({ secrets, passthrough, encryptionAvailable, leave });
       const audit = (line: string) => console.info(`[tavren-mail][domain-send] ${line}`);
       const send = createDomainSendHandler({ gate, ledger, passthrough, audit });
-      seam = runtime.seam((request) => untilSettled(send(request)));
+      seam = runtime.seam((...request) => untilSettled(send(...request)));
     },
 
     registerChannels: (channels: Channels): void =>
@@ -63,6 +64,10 @@ const NOT_YET = 'Tavren Mail is still starting; domain send status is not availa
 
 const WINDOW_IS_OPEN =
   'Nothing was sent: while diagnostics may run code in this window, no message leaves from a domain. Start Tavren Mail without that.';
+
+/** With a stranger's key the user's next letters would lie in the stranger's account. */
+const KEY_STAYS =
+  'The key was not saved, because diagnostics may run code in this window. Start Tavren Mail without that.';
 
 export interface DomainSendIpcPorts {
   /** Null until the program has started. */
@@ -84,15 +89,12 @@ export function registerDomainSendIpc(
     domains: [],
   });
   channels.handle(IPC.domainSendStatus, () => runtime()?.status() ?? starting());
-  channels.handle(
-    IPC.domainSendSetKey,
-    (_event, key) =>
-      runtime()?.setKey(key) ?? {
-        ...starting(),
-        saved: false,
-        error: 'Tavren Mail is still starting; nothing was saved.',
-      },
-  );
+  channels.handle(IPC.domainSendSetKey, async (_event, key) => {
+    const own = runtime();
+    if (own && !isWindowOpenToCode()) return own.setKey(key);
+    const error = own ? KEY_STAYS : 'Tavren Mail is still starting; nothing was saved.';
+    return { ...((await own?.status()) ?? starting()), saved: false, error };
+  });
   channels.handle(IPC.domainSendRemoveKey, () => runtime()?.removeKey() ?? { ...starting(), removed: false });
   channels.handle(IPC.domainSendCompose, (_event, request) => {
     if (isWindowOpenToCode()) return { ok: false, error: WINDOW_IS_OPEN };

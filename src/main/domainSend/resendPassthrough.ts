@@ -103,6 +103,15 @@ export interface ResendPassthroughOptions {
   userAgent?: string;
   sleep?(ms: number): Promise<unknown>;
   apiBase?(): string;
+  /** Resolves when the next request may begin. */
+  turn?(): Promise<unknown>;
+}
+
+export interface ResendSendOptions {
+  /** Has the last word: much can change while Resend takes its time. */
+  mayLeave?: (() => Promise<boolean>) | undefined;
+  /** As they were read for this very letter a moment ago. Otherwise they are read anew. */
+  domains?: readonly ResendDomainState[];
 }
 
 export class ResendPassthrough {
@@ -111,17 +120,24 @@ export class ResendPassthrough {
   readonly #userAgent: string;
   readonly #sleep: (ms: number) => Promise<unknown>;
   readonly #apiBase: () => string;
+  readonly #turn: () => Promise<unknown>;
 
   constructor(
     keys: ResendKeySource,
     transport: ResendTransport = fetchResend,
-    { userAgent = 'TavrenMail', sleep = delay, apiBase = () => RESEND_API_BASE }: ResendPassthroughOptions = {},
+    {
+      userAgent = 'TavrenMail',
+      sleep = delay,
+      apiBase = () => RESEND_API_BASE,
+      turn = async () => {},
+    }: ResendPassthroughOptions = {},
   ) {
     this.#keys = keys;
     this.#transport = transport;
     this.#userAgent = userAgent;
     this.#sleep = sleep;
     this.#apiBase = apiBase;
+    this.#turn = turn;
   }
 
   async domains(): Promise<ResendDomainState[]> {
@@ -153,18 +169,23 @@ export class ResendPassthrough {
     return (await this.domains()).filter(({ sendingVerified }) => sendingVerified).map(({ name }) => name);
   }
 
-  async assertSendable(from: string): Promise<string> {
+  async assertSendable(from: string, known?: readonly ResendDomainState[]): Promise<string> {
     const domain = mailboxDomain(from);
     if (domain === null) throw new ResendUnavailable('the From address is not a valid mailbox', 'invalid_from');
-    if ((await this.verifiedDomains()).includes(domain)) return domain;
+    const domains = known ?? (await this.domains());
+    if (domains.some(({ name, sendingVerified }) => sendingVerified && name === domain)) return domain;
     const why = `${domain} is not a sending-verified domain in your Resend account${NOTHING_SENT}`;
     throw new ResendUnavailable(why, 'domain_not_verified');
   }
 
   /** By its send id Resend knows a letter that it was given before. */
-  async send(fields: ResendSendFields, sendId: string): Promise<ResendReceipt> {
+  async send(
+    fields: ResendSendFields,
+    sendId: string,
+    { mayLeave = async () => true, domains }: ResendSendOptions = {},
+  ): Promise<ResendReceipt> {
     if (!SEND_ID_PATTERN.test(sendId)) throw new ResendUnavailable('the send id is invalid', 'invalid_send_id');
-    await this.assertSendable(fields.from);
+    await this.assertSendable(fields.from, domains);
     const { from, to, cc, bcc, reply_to, subject, html, text } = fields;
     const body = {
       from,
@@ -176,6 +197,9 @@ export class ResendPassthrough {
       ...(html !== null && { html }),
       ...(text !== null && { text }),
     };
+    await this.#turn();
+    if (!(await mayLeave()))
+      throw new ResendUnavailable(`it was stopped before it could leave${NOTHING_SENT}`, 'stopped');
     const { id } = await this.#ask('POST', '/emails', body, { 'Idempotency-Key': `tavren-${sendId}` });
     if (isResendId(id)) return { id, status: 'submitted' };
     throw new ResendSubmissionUnknown('Resend accepted the request without a readable email id; outcome unknown');
@@ -188,7 +212,10 @@ export class ResendPassthrough {
     throw new ResendUnavailable('Resend has no delivery event for this email', 'no_event');
   }
 
-  readonly #get = (path: string) => this.#ask('GET', path);
+  readonly #get = async (path: string) => {
+    await this.#turn();
+    return this.#ask('GET', path);
+  };
 
   async #ask(
     method: ResendRequest['method'],
@@ -243,6 +270,21 @@ export class ResendPassthrough {
       throw new ResendUnavailable('Resend could not be reached', 'unreachable');
     }
   }
+}
+
+/** Resend may refuse what comes faster. */
+const MOST_IN_A_WHILE = 2;
+const A_WHILE_MS = 1100;
+
+/** Requests that come too fast wait for their turn. */
+export function createTurns(sleep: (ms: number) => Promise<unknown> = delay, now = () => performance.now()) {
+  const begun: number[] = Array(MOST_IN_A_WHILE).fill(-Infinity);
+  return async (): Promise<void> => {
+    const present = now();
+    const begins = Math.max(present, begun.shift()! + A_WHILE_MS);
+    begun.push(begins);
+    if (begins > present) await sleep(begins - present);
+  };
 }
 
 function parsed(text: string): unknown {

@@ -8,6 +8,8 @@ import type { DraftNews } from '../../../bridge/compose.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ChannelEvent, MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
 import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import type { ExportDialogs } from '../export/exportDialogs.ts';
+import { createSavesUnderWay } from '../export/savesUnderWay.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createFarewell } from './farewell.ts';
 import { createPendingSends } from './pendingSends.ts';
@@ -25,8 +27,12 @@ function start() {
   const unsaved: string[] = [];
   const page: PageContents = Object.assign(window.contents, { runScript: async () => unsaved });
   const boxes: { options: MessageBoxOptions; answer(response: number): void }[] = [];
+  const told: (readonly string[])[] = [];
+  const saves = createSavesUnderWay((names) => told.push(names));
   const farewell = createFarewell({
     pendingSends: sends,
+    saves,
+    quitsWithWindow: () => false,
     shortWaitMs: 20,
     async showBox(options) {
       const { promise, resolve } = Promise.withResolvers<MessageBoxResult>();
@@ -39,6 +45,8 @@ function start() {
   const letter = { accountId: 'acc:a', to: [], armedAt: Date.now(), dueAt: Date.now() };
   return {
     boxes,
+    saves,
+    told,
     unsaved,
     decisions: (asked = pushes) => asked.map(([, news]) => (news as DraftNews & { kind: 'decided' }).how),
     mayClose: () => farewell.mayClose(page),
@@ -231,4 +239,29 @@ test('a letter that was taken back and confirmed again under the question is ask
   assert.deepEqual([boxes.length, boxes[1]?.options.message], [2, '“Boats” has not been sent yet.']);
   boxes[1]!.answer(0);
   assert.equal(await answer, false);
+});
+
+test('a file that is being saved is told, and asked about before the program quits, until it is there', async () => {
+  const { boxes, mayClose, mayQuit, saves, told } = start();
+  const arrival = Promise.withResolvers<void>();
+  const dialog: ExportDialogs = { showSaveDialog: async () => '/home/nora/scan.pdf', showOpenDialog: async () => null };
+  const save = saves.follow({ dialog }, async (own) => {
+    await own.dialog.showSaveDialog({});
+    await arrival.promise;
+  });
+  await turn();
+  assert.deepEqual(told, [['scan.pdf']]);
+  assert.equal(await mayClose(), true, 'the program goes on without this window');
+
+  const refused = mayQuit();
+  await turn();
+  boxes[0]!.answer(0);
+  assert.equal(await refused, false);
+  assert.equal(boxes[0]!.options.message, '“scan.pdf” is still being saved.');
+  const patient = mayQuit();
+  await turn();
+  arrival.resolve();
+  assert.equal(await patient, true);
+  await save;
+  assert.deepEqual([told.at(-1), boxes.length], [[], 2]);
 });

@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
 import { clipped } from '../../shared/sending/dialogText.ts';
 import { ASK_FOR_UNSAVED_WORK } from '../../shared/unsavedWork.ts';
+import type { SavesUnderWay } from '../export/savesUnderWay.ts';
 import type { HeldSend, PendingSends } from './pendingSends.ts';
 
 /** Most letters are gone by then, and nobody has to be asked. */
@@ -29,6 +30,12 @@ const UNSAVED: Question = {
   detail: (isOne, whatCloses) => `What you wrote ${isOne ? 'there' : 'in them'} is lost when ${whatCloses}.`,
   buttons: ['Cancel', 'Close anyway'],
 };
+const SAVING: Question = {
+  one: (name) => `${name} is still being saved.`,
+  several: (count) => `${count} files are still being saved.`,
+  detail: (isOne, whatCloses) => `${isOne ? 'It is' : 'They are'} not saved when ${whatCloses} now.`,
+  buttons: ['Cancel', 'Close anyway'],
+};
 const HELD: Question = {
   one: (subject) => `${subject} has not been sent yet.`,
   several: (count) => `${count} messages were about to be sent.`,
@@ -45,6 +52,10 @@ const LEAVING: Question = {
 
 export interface FarewellPorts {
   pendingSends: Pick<PendingSends, 'changeOf' | 'decide' | 'hasLeft' | 'heldBy'>;
+  /** Files on their way to the disk, which end with the program. */
+  saves: Pick<SavesUnderWay, 'names' | 'ended'>;
+  /** Whether the program quits with its last window. */
+  quitsWithWindow(): boolean;
   /** Above the page's window. */
   showBox(options: MessageBoxOptions, page: PageContents): Promise<MessageBoxResult>;
   shortWaitMs?: number;
@@ -64,7 +75,13 @@ const nameOf = ({ subject }: Named) => `“${clipped(subject).trim() || '(no sub
 const whatClosesWith = (pages: readonly PageContents[]) =>
   pages.length === 1 ? 'this window closes' : 'Tavren Mail quits';
 
-export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT_MS }: FarewellPorts) {
+export function createFarewell({
+  pendingSends,
+  saves,
+  quitsWithWindow,
+  showBox,
+  shortWaitMs = SHORT_WAIT_MS,
+}: FarewellPorts) {
   const { changeOf, decide, hasLeft, heldBy } = pendingSends;
   const asking = new Map<PageContents, Promise<boolean>>();
   let quitting: Promise<boolean> | undefined;
@@ -103,9 +120,12 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     return gone.signal.aborted ? undefined : response;
   }
 
-  async function mayLose(pages: readonly PageContents[]): Promise<boolean> {
+  async function mayLose(pages: readonly PageContents[], isEnd: boolean): Promise<boolean> {
     const unsaved = (await Promise.all(pages.map(unsavedIn))).flat();
-    return unsaved.length === 0 || (await ask(unsaved, UNSAVED, whatClosesWith(pages))) === 1;
+    if (unsaved.length > 0 && (await ask(unsaved, UNSAVED, whatClosesWith(pages))) !== 1) return false;
+    const files = isEnd ? saves.names().map((subject) => ({ subject, page: pages[0]! })) : [];
+    // Without an answer they have ended by themselves.
+    return files.length === 0 || (await ask(files, SAVING, whatClosesWith(pages), saves.ended())) !== 0;
   }
 
   async function mayLeave(pages: readonly PageContents[]): Promise<boolean> {
@@ -154,8 +174,8 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
     return heldBy(pages).some(isOther) ? mayLeave(pages) : true;
   }
 
-  function askFor(pages: readonly PageContents[]): Promise<boolean> {
-    const isAllowed = mayLose(pages).then((isLost) => isLost && mayLeave(pages));
+  function askFor(pages: readonly PageContents[], isEnd: boolean): Promise<boolean> {
+    const isAllowed = mayLose(pages, isEnd).then((isLost) => isLost && mayLeave(pages));
     const answer = isAllowed.finally(() => {
       for (const page of pages) if (asking.get(page) === answer) asking.delete(page);
     });
@@ -165,7 +185,7 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
 
   return {
     /** Whether the page's window may close. There is one question at a time, however often somebody clicks. */
-    mayClose: (page: PageContents): Promise<boolean> => asking.get(page) ?? askFor([page]),
+    mayClose: (page: PageContents): Promise<boolean> => asking.get(page) ?? askFor([page], quitsWithWindow()),
 
     /** Whether all of these may go at once. */
     mayQuit(pages: readonly PageContents[]): Promise<boolean> {
@@ -174,8 +194,8 @@ export function createFarewell({ pendingSends, showBox, shortWaitMs = SHORT_WAIT
       const open = pages.flatMap((page) => asking.get(page) ?? []);
       const answer =
         open.length === 0
-          ? askFor(pages)
-          : Promise.all(open).then((answers) => !answers.includes(false) && askFor(pages));
+          ? askFor(pages, true)
+          : Promise.all(open).then((answers) => !answers.includes(false) && askFor(pages, true));
       quitting = answer.finally(() => (quitting = undefined));
       return quitting;
     },

@@ -127,7 +127,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
         const isOver =
           !found ||
           now() - found.armedAt > PENDING_SEND_MAX_AGE_MS ||
-          letters.stateOf(found.accountId, found.id) === 'in_outbox';
+          ['in_outbox', 'unanswered'].includes(letters.stateOf(found.accountId, found.id));
         if (isOver) folder.remove(name);
         else records.push(found);
       }

@@ -82,7 +82,9 @@ export function createMailErase(ports: MailErasePorts) {
     let waiting: LetterName[] = [];
     try {
       // This also settles what a crash left as "being sent", which would refuse the erase.
-      waiting = outbox.list().map(toName);
+      const items = outbox.list();
+      // What may have left from a domain stays on record.
+      waiting = items.filter(({ rail }) => rail !== 'resend').map(toName);
     } catch {
       // Then the erase itself refuses, and says why.
     }

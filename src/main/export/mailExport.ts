@@ -13,6 +13,9 @@ import type { MessagePrinting } from '../print/messagePrinting.ts';
 import { engineFetchBytes, routeAttachmentBytes } from './attachmentBytes.ts';
 import { registerExportIpc, registerMessageExportIpc } from './channels.ts';
 import { createExportDialogs } from './exportDialogs.ts';
+import type { ExportIpcDeps } from './mailboxExport.ts';
+import type { MessageExportIpcDeps } from './messageExport.ts';
+import { createSavesUnderWay } from './savesUnderWay.ts';
 
 export interface MailExportPorts {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'platform'>;
@@ -40,11 +43,14 @@ export function createMailExport({ desktop, engine, mainWindow, printing, cloudF
   const fromEngine = engineFetchBytes(supervisor, nextId);
   const fetchBytes = routeAttachmentBytes(() => fromEngine, cloudFiles);
   const dialog = createExportDialogs(desktop.dialogs, () => mainWindow() ?? undefined, desktop.paths);
+  const page = (): ContractPushes | undefined => mainWindow()?.contents;
+  const saves = createSavesUnderWay((names) => page()?.send(IPC.filesBeingSaved, names));
   return {
     /** The one source of files for whatever leaves the program. */
     fetchBytes,
+    saves,
     registerChannels(channels: Channels): void {
-      registerMessageExportIpc(channels, {
+      const messageDeps: MessageExportIpcDeps = {
         dialog,
         printing,
         fetchBytes,
@@ -60,17 +66,16 @@ export function createMailExport({ desktop, engine, mainWindow, printing, cloudF
         existsSync: isTaken,
         joinPath: join,
         dirname,
-      });
-      registerExportIpc(channels, {
+      };
+      registerMessageExportIpc(channels, messageDeps, saves);
+      const mailboxDeps: ExportIpcDeps = {
         enginePort: () => (supervisor.status().phase === 'running' ? supervisor : undefined),
         engineEnded: () => supervisor.ended(),
         engineReturns: () => engineReturns(supervisor),
         dialog,
-        sendProgress(progress) {
-          const page: ContractPushes | undefined = mainWindow()?.contents;
-          page?.send(IPC.exportProgress, progress);
-        },
-      });
+        sendProgress: (progress) => page()?.send(IPC.exportProgress, progress),
+      };
+      registerExportIpc(channels, mailboxDeps, saves);
     },
   };
 }

@@ -29,7 +29,10 @@ function setup(answer: object | Error = ACCEPTED) {
         return answer as EngineEvent;
       },
     }),
-    dialog: { showSaveDialog: async ({ defaultPath }) => (proposed.push(defaultPath), PATH) },
+    dialog: {
+      showSaveDialog: async ({ defaultPath }) => (proposed.push(defaultPath), PATH),
+      showOpenDialog: async () => null,
+    },
     sendProgress: (one) => progress.push(one),
     timers: {
       setTimeout: (callback) => ((ring = callback), ++armed),
@@ -104,7 +107,7 @@ test('nothing is asked or sent for what cannot be exported', async () => {
   );
   assert.deepEqual([sent, proposed], [[], []]);
   assert.deepEqual(
-    await exportMailbox({ ...deps, dialog: { showSaveDialog: async () => null } }, { accountId: 'a' }),
+    await exportMailbox({ ...deps, dialog: { ...deps.dialog, showSaveDialog: async () => null } }, { accountId: 'a' }),
     canceled,
   );
   assert.deepEqual(sent, []);

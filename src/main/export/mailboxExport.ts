@@ -34,7 +34,7 @@ export interface ExportIpcDeps {
   engineEnded?(): Promise<void>;
   /** Whether an engine that is restarting is there again soon. */
   engineReturns?(): Promise<boolean>;
-  dialog: Pick<ExportDialogs, 'showSaveDialog'>;
+  dialog: ExportDialogs;
   sendProgress?: ExportOptions['onProgress'];
   inactivityTimeoutMs?: number;
   timers?: Timers;

@@ -22,6 +22,7 @@ import { registerMessageExportIpc } from './channels.ts';
 import { createExportDialogs } from './exportDialogs.ts';
 import { readRaw, saveAsEml, savePdf, type MessageExportIpcDeps } from './messageExport.ts';
 import { saveAllAttachmentsInto, saveAttachmentAs, saveOneAttachment } from './saveAttachments.ts';
+import { createSavesUnderWay } from './savesUnderWay.ts';
 
 let folder: string;
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'export-'))));
@@ -237,7 +238,12 @@ test('without what protects a file on the disk nothing is registered', () => {
   const { desktop, log } = createFakeDesktop({ userData: folder });
   for (const name of ['chmodFile', 'quarantineFile', 'platform']) {
     assert.throws(
-      () => registerMessageExportIpc(desktop.channels, { ...deps(), [name]: undefined }),
+      () =>
+        registerMessageExportIpc(
+          desktop.channels,
+          { ...deps(), [name]: undefined },
+          createSavesUnderWay(() => {}),
+        ),
       new Error(`SEC-01: ${name} is required at message-export registration`),
     );
   }

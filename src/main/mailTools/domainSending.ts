@@ -41,7 +41,8 @@ export async function sendDomain(
   const refusal = await lateRefusal();
   if (refusal) return refusal;
 
-  const sent = await seam.send({ intent: token, send_id: sendId }).catch((error: unknown): ToolAnswer => ({
+  const mayLeave = async () => (await lateRefusal()) === undefined;
+  const sent = await seam.send({ intent: token, send_id: sendId, mayLeave }).catch((error: unknown): ToolAnswer => ({
     ok: false,
     outcome: 'unknown',
     error: failureText(error, 'no answer'),

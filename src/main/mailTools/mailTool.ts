@@ -132,6 +132,11 @@ export interface MailKillSwitch {
 export interface MailDomainSendSeam {
   capability(): Promise<ToolAnswer>;
   precheck(from: string): Promise<{ ok: true } | { ok: false; error: string }>;
-  send(request: { intent: IntentPreviewToken; send_id: string }): Promise<ToolAnswer>;
+  /** `mayLeave` is asked last: much can change while Resend takes its time. */
+  send(request: {
+    intent: IntentPreviewToken;
+    send_id: string;
+    mayLeave?: () => Promise<boolean>;
+  }): Promise<ToolAnswer>;
   delivery: Operation;
 }

@@ -193,6 +193,10 @@ test('a record that nobody understands outlives every change, and so do texts th
   writeFileSync(join(userData, OUTBOX_LETTERS_FOLDER, 'of-the-newer'), '');
   const again = open(userData);
   assert.deepEqual(
+    again.outbox.everyLetter().map(({ status }) => status),
+    ['queued', 'uncertain', 'uncertain'],
+  );
+  assert.deepEqual(
     [idsOf(await again.list()), textsLeft().length, again.outbox.neededFiles()],
     [['two'], 2, undefined],
   );

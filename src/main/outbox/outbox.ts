@@ -129,6 +129,15 @@ export function createOutbox(ports: OutboxPorts) {
     store.outdate(id);
   }
 
+  /** What may have left from a domain must not leave by itself as well, also once its writer has settled that. */
+  function holdTwinsOf(id: unknown): void {
+    const rows = store.readRows();
+    const doubtful = rows.find((row) => row.id === id && row.rail === 'resend');
+    if (!doubtful) return;
+    const isTwin = isOfDraft(doubtful.accountId, doubtful.draftId);
+    for (const row of rows) if (row !== doubtful && !row.isOutdated && isTwin(row)) outdate(row.id);
+  }
+
   function remove(id: unknown): OutboxItem[] {
     if (typeof id === 'string') ports.dropConsent(id);
     return store.remove(id);
@@ -156,14 +165,14 @@ export function createOutbox(ports: OutboxPorts) {
     return !refused;
   }
 
-  /** Nothing of it is left to be tried again. */
-  function forgetDraft(accountId: AccountId, draftId: string): void {
+  letters.follow((accountId, draftId, state) => {
     attempt('a letter that has ended stays in the outbox', () => {
-      for (const { id } of store.readRows().filter(isOfDraft(accountId, draftId))) remove(id);
+      for (const { id, rail } of store.readRows().filter(isOfDraft(accountId, draftId))) {
+        // Nothing of it is left to be tried again. That it may have arrived is still to be seen, also without its draft.
+        if (state === 'sent' || rail !== 'resend') remove(id);
+      }
     });
-  }
-
-  letters.follow(forgetDraft);
+  });
   letters.lookIn((accountId, draftId) => {
     try {
       const rows = store.readRows().filter(isOfDraft(accountId, draftId));
@@ -209,6 +218,12 @@ export function createOutbox(ports: OutboxPorts) {
         if (error instanceof OutboxUnreadableError) return { ok: false, reason: 'outbox_unreadable' };
         throw error;
       }
+    },
+
+    /** For who only counts them. What nobody can read lies here too, and nobody knows whether it has left. */
+    everyLetter(): Pick<OutboxItem, 'createdAt' | 'status'>[] {
+      const unread = store.read().quarantined.map(() => ({ status: 'uncertain' as const, createdAt: now() }));
+      return [...list(), ...unread];
     },
 
     /** A version of a draft is there. The words of another one, which were confirmed, must not leave any more. */
@@ -283,8 +298,10 @@ export function createOutbox(ports: OutboxPorts) {
       if (outcome.fate === 'sent') return;
       attempt('the outcome of a send could not be noted', () => {
         const error = keptReason(outcome);
-        if (outcome.fate === 'uncertain') updateStatus({ id: operationId, status: 'uncertain', error });
-        else if (outcome.fate === 'unreached') {
+        if (outcome.fate === 'uncertain') {
+          updateStatus({ id: operationId, status: 'uncertain', error });
+          holdTwinsOf(operationId);
+        } else if (outcome.fate === 'unreached') {
           const askedSeconds = retryAfterSeconds(error);
           const wait = askedSeconds !== null && { nextAttemptAt: now() + askedSeconds * 1000 };
           updateStatus({ id: operationId, status: 'queued', error, ...wait });
@@ -304,10 +321,10 @@ export function createOutbox(ports: OutboxPorts) {
       }
     },
 
-    /** The mailbox was removed from this device, and its letters with it. */
+    /** The mailbox was removed from this device, and its letters with it. It may come back, with the draft of a doubtful one. */
     forgetAccount(accountId: AccountId): void {
       attempt('letters of a removed mailbox stay in the outbox', () => {
-        for (const row of store.readRows()) if (row.accountId === accountId) remove(row.id);
+        for (const row of store.readRows()) if (row.accountId === accountId && row.rail !== 'resend') remove(row.id);
       });
     },
 
@@ -327,6 +344,7 @@ export function createOutbox(ports: OutboxPorts) {
         // It has arrived, or nobody wants it any more. What lies here of a letter for the cloud would be offered as unsent.
         const isSettled = row?.rail === 'platform' && letters.stateOf(row.accountId, row.draftId) === 'uncertain';
         if (isSettled) ports.forgetDraft(row.draftId);
+        holdTwinsOf(id);
         return remove(id);
       });
     },

@@ -176,10 +176,18 @@ export class OutboxStore {
     return shown(left);
   }
 
-  /** Forgets everything, also what could not be read. Only for a user who wants that. */
+  /**
+   * Forgets everything, also what could not be read. Only for a user who wants that. Of what may have left from a domain the
+   * record stays, without its text: no other one keeps it from being sent twice.
+   */
   clear(): void {
+    const stored = classifyPersistedArray(() => this.#settings.get(QUEUE_KEY, []));
+    const rows = isWritable(stored) ? this.readRows().filter(({ rail }) => rail === 'resend') : [];
     try {
-      this.#settings.set(QUEUE_KEY, []);
+      this.#settings.set(
+        QUEUE_KEY,
+        rows.map((row) => ({ ...row, letter: undefined })),
+      );
     } finally {
       for (const name of this.#letters.names()) this.#letters.remove(name);
     }

@@ -311,6 +311,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
   let locking: Promise<boolean> | undefined;
   const requestLock = () =>
     (locking ??= lockInstance(socketPath(userDataDir, platform), options.argv, (argv) => {
+      dialogs.raise();
       if (events.listeners('second-instance').length === 0) earlyStarts.push(argv);
       else events.emit('second-instance', argv);
     }).then((held) => {

@@ -8,7 +8,7 @@ import { basename, delimiter, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
 import { isProgram } from './browser.ts';
-import { evaluate, type Session } from './devtools.ts';
+import { evaluate, ignoreGone, type Session } from './devtools.ts';
 import {
   DIALOG_STYLE,
   drawFileBox,
@@ -137,6 +137,8 @@ async function openPage(session: Session, url: string, tries = 5): Promise<void>
 
 export interface RuntimeDialogs extends Dialogs {
   isOpen(): boolean;
+  /** Brings the question that is open in front, for somebody who wonders where the application is. */
+  raise(): void;
   /** For systems whose browser has no print dialog. Null when the user cancelled; rejects when it could not be shown. */
   showPrintDialog(queues: PrintQueues, parent?: AppWindow): Promise<PrintChoice | null>;
 }
@@ -241,7 +243,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
     showInFront = () => browser.tell('Target.activateTarget', { targetId });
-    raise = showInFront;
+    raise = () => {
+      const bounds = { windowState: 'normal' };
+      windows
+        .windowOf(target)
+        .then((windowId) => browser.tell('Browser.setWindowBounds', { windowId, bounds }), ignoreGone);
+      showInFront();
+    };
     uncover ??= cover();
     let clicked: ScreenPlace | undefined;
     session.on('Runtime.bindingCalled', ({ payload }) => {
@@ -534,6 +542,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
 
   return {
     isOpen: () => isShowing,
+    raise: () => raise?.(),
     showPrintDialog,
     showMessageBox,
     untilPause,

@@ -1,4 +1,5 @@
 /** One window's page: its start-up scripts, what it may load and how it fares. */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { NavigationPolicy, PageContents, PageEvents } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
@@ -40,6 +41,10 @@ export type Page = ReturnType<typeof createPage>;
 const RUNTIME_WORLD = 'tavren-runtime';
 /** That of scripts which are not the program's own. */
 const GUEST_WORLD = 'tavren-guest';
+/** Nothing of the application's keeps its page busy for so long. */
+const LONGEST_TASK_MS = 2000;
+const FIRST_PICTURE_MS = 2000;
+const LONGEST_PICTURE_MS = 8000;
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -250,6 +255,16 @@ export function createPage(id: string, ports: PagePorts) {
     return result.value;
   }
 
+  /** Ends what runs in the page when that no longer answers. Otherwise it would hit a script of the page's own. */
+  async function endIfStuck(own: Session): Promise<void> {
+    const answering = evaluate(own, 'true').then(
+      () => true,
+      () => true,
+    );
+    const isAnswering = await Promise.race([answering, wait(LONGEST_TASK_MS, false, { ref: false })]);
+    if (!isAnswering) own.tell('Runtime.terminateExecution');
+  }
+
   // --------------------------------------------------------------------------------------- contents
 
   /** What the page is asked from now on waits in the browser until all this is in place. */
@@ -356,24 +371,37 @@ export function createPage(id: string, ports: PagePorts) {
     runScript: async (expression) => evaluate(live(), expression),
     async runBeside(script, longestMs) {
       const own = live();
-      const { executionContextId } = await own.send('Page.createIsolatedWorld', {
-        frameId: mainFrameId,
-        worldName: GUEST_WORLD,
-      });
+      let isLate = false;
+      let hasBegun = false;
       const late = Promise.withResolvers<never>();
       const timer = setTimeout(() => {
-        own.tell('Runtime.terminateExecution');
+        isLate = true;
+        if (hasBegun) void endIfStuck(own);
         late.reject(new Error('eval_timeout'));
       }, longestMs);
+      async function run() {
+        const world = { frameId: mainFrameId, worldName: GUEST_WORLD };
+        // A busy page keeps this waiting, too. What was given up meanwhile must not run later.
+        const { executionContextId } = await own.send('Page.createIsolatedWorld', world);
+        if (isLate) return undefined;
+        hasBegun = true;
+        return evaluate(own, script, executionContextId as number);
+      }
       try {
-        return await Promise.race([evaluate(own, script, executionContextId as number), late.promise]);
+        return await Promise.race([run(), late.promise]);
       } finally {
         clearTimeout(timer);
       }
     },
     async capturePage() {
-      const { data } = await live().send('Page.captureScreenshot', { format: 'png' });
-      return Buffer.from(data as string, 'base64');
+      const own = live();
+      // The first picture of a minimised window may wait for ever, and the next one comes at once.
+      for (const longestMs of [FIRST_PICTURE_MS, LONGEST_PICTURE_MS]) {
+        const picture = own.send('Page.captureScreenshot', { format: 'png' });
+        const answer = await Promise.race([picture, wait(longestMs, undefined, { ref: false })]);
+        if (answer) return Buffer.from(answer['data'] as string, 'base64');
+      }
+      throw new Error('the window makes no picture');
     },
     edit(command) {
       const key = { type: 'rawKeyDown', commands: [command] };

@@ -93,30 +93,38 @@ test('an address and a password are enough, and every mistake is shown before an
   );
 });
 
-test('without a keychain one learns before the form what to install', async () => {
-  for (const [canKeep, count] of [
-    [false, 1],
-    [true, 0],
+test('one learns before the form why no password should be typed, and what helps', async () => {
+  for (const [obstacle, title] of [
+    ['no_keychain', /Install or unlock a Secret Service, such as GNOME Keyring/],
+    ['open_window', /Other programs may read what is typed here/],
+    [null, undefined],
   ] as const) {
-    open({ [IPC.accountsCanKeepSignIns]: () => canKeep });
+    open({ [IPC.accountsSignInObstacle]: () => obstacle });
     await settle();
-    assert.equal(screen.queryAllByText(/Install or unlock a Secret Service, such as GNOME Keyring/).length, count);
+    assert.equal(screen.queryAllByText(title ?? /keychain|Other programs/).length, title ? 1 : 0);
     cleanup();
   }
 });
 
-test('a refused password is selected to be typed anew, beside the server’s own words', async () => {
-  const refusal = (server: string) => `${server}: auth — authentication failed: wrong password`;
+test('a refused password is selected to be typed anew, beside what the server says', async () => {
   const cases = [
-    { error: refusal('Incoming mail (IMAP)'), at: 0 },
-    { error: refusal('Outgoing mail (SMTP)'), at: 1 },
+    {
+      error: 'Incoming mail (IMAP): auth — authentication failed: Authentication failed.',
+      told: 'Incoming mail (IMAP): auth — the server doesn’t accept this username and password',
+      at: 0,
+    },
+    {
+      error: 'Outgoing mail (SMTP): auth — authentication failed: use an app password',
+      told: 'Outgoing mail (SMTP): auth — the server doesn’t accept this username and password: use an app password',
+      at: 1,
+    },
   ];
-  for (const { error, at } of cases) {
+  for (const { error, told, at } of cases) {
     const { heard } = open({ [IPC.accountsAdd]: () => ({ ok: false, error }) });
     fillIn();
     press('Add account');
     await settle();
-    assert.ok(screen.getByText(error));
+    assert.ok(screen.getByText(told));
     assert.ok(document.activeElement === field('App password', at));
     assert.equal(field('App password').value, PASSWORD);
     assert.equal(field('Email address').value, 'ann@icloud.com');

@@ -4,7 +4,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Dialog } from '../design/Dialog.tsx';
 import { createAccountSetup, type EditedAccount, PROVIDER_LABELS, type SetupStep } from './accountSetup.ts';
 import { ImapForm } from './ImapForm.tsx';
-import { KeychainNotice } from './KeychainNotice.tsx';
+import { SignInNotice } from './SignInNotice.tsx';
 import { ProviderPicker } from './ProviderPicker.tsx';
 import {
   CloudConnectStep,
@@ -32,7 +32,7 @@ export function AccountSetupOverlay(props: AccountSetupOverlayProps) {
   const step = useSyncExternalStore(setup.subscribe, setup.snapshot);
   return (
     <Dialog title={titleOf(step, editAccount !== undefined)} onClose={onClose}>
-      <KeychainNotice />
+      <SignInNotice />
       <CurrentStep {...props} setup={setup} step={step} />
     </Dialog>
   );

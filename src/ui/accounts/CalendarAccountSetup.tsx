@@ -18,7 +18,7 @@ import {
   isCalendarFormComplete,
   mendingFieldOf,
 } from './calendarAccount.ts';
-import { KeychainNotice } from './KeychainNotice.tsx';
+import { SignInNotice } from './SignInNotice.tsx';
 
 const PROVIDERS = [
   { value: 'caldav', label: 'CalDAV' },
@@ -93,7 +93,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
       onSubmit={(event) => void submit(event)}
     >
       <h2>Add a calendar</h2>
-      <KeychainNotice />
+      <SignInNotice />
       <Select
         label="Calendar provider"
         options={PROVIDERS}

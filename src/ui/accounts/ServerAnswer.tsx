@@ -1,6 +1,6 @@
 /** What the mail servers answered, and the question whether to trust a certificate that nobody else vouches for. */
 import { useState } from 'react';
-import { refusalLines, SERVER_NAMES, serverOf } from '../../engine/failures.ts';
+import { plainRefusals, SERVER_NAMES, serverOf } from '../../engine/failures.ts';
 import { formatFingerprint } from '../../shared/accountTrust.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
@@ -19,7 +19,7 @@ export interface ServerAnswerProps {
 export function ServerAnswer({ outcome, onTrust }: ServerAnswerProps) {
   if (outcome.kind === 'passed') return <Banner tone="success">{testOkHeadline(outcome.legs)}</Banner>;
   const { by, message, legs = [], questions } = outcome;
-  const lines = refusalLines(message);
+  const lines = plainRefusals(message);
   const refusedCount = legs.filter(({ status }) => status === 'failed').length || lines.length;
   // A server on this computer that is met for the first time is no fault, only a question.
   const isFirstMeeting =

@@ -4,7 +4,7 @@
  */
 import type { AddAccountResult, ProbeLeg } from '../../../bridge/accounts.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
-import { withoutMarkers } from '../../engine/failures.ts';
+import { plainRefusals, withoutMarkers } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
@@ -258,7 +258,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
           },
         });
       } else {
-        reportLate(`${config.email} was not saved: ${withoutMarkers(answer.error)}`);
+        reportLate(`${config.email} was not saved: ${plainRefusals(answer.error).join(' ')}`);
       }
     },
   };

@@ -1,11 +1,13 @@
 /** What is ahead, day by day. Only as much is drawn as somebody has come near to. */
 import { useId, useState, type UIEvent } from 'react';
 import type { EventsOfDay } from './arrangement.ts';
-import { formatDayHeading, formatShortDay } from './calendarModel.ts';
+import { formatDayHeading, formatShortDay, sameEvent } from './calendarModel.ts';
 import { AgendaEvent, eventKey, isSelectedBy } from './EventButtons.tsx';
 import type { PeriodViewProps } from './TimeGrid.tsx';
+import type { DisplayEvent } from './types.ts';
 
-/** At first, and each time the end comes near. */
+const ROW_PX = 36;
+/** Each time the end comes near. At first there are as many as the window could hold. */
 const ROWS_AT_ONCE = 40;
 const NEAR_PX = 1500;
 
@@ -22,9 +24,16 @@ function firstRows(days: readonly EventsOfDay[], mostRows: number): EventsOfDay[
   return shown;
 }
 
+/** As many as it takes to have the event among them. */
+function rowsUntil(event: DisplayEvent | null, days: readonly EventsOfDay[]): number {
+  if (!event) return 0;
+  return 1 + days.flatMap(({ events }) => events).findIndex((placed) => sameEvent(placed.event, event));
+}
+
 export function Agenda({ days, today, scene, selected }: Omit<PeriodViewProps, 'onOpenDay'>) {
-  const [mostRows, setMostRows] = useState(ROWS_AT_ONCE);
+  const [mostRows, setMostRows] = useState(() => Math.ceil(innerHeight / ROW_PX));
   const id = useId();
+  const drawn = firstRows(days, Math.max(mostRows, rowsUntil(selected, days)));
   const count = days.reduce((sum, { events }) => sum + events.length, 0);
   const drawOn = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: UIEvent<HTMLElement>) => {
     const isNearEnd = scrollTop + clientHeight + NEAR_PX > scrollHeight;
@@ -32,7 +41,7 @@ export function Agenda({ days, today, scene, selected }: Omit<PeriodViewProps, '
   };
   return (
     <div className="agenda" onScroll={drawOn}>
-      {firstRows(days, mostRows).map((ofDay) => {
+      {drawn.map((ofDay) => {
         const { day, events } = ofDay;
         const heading = formatDayHeading(day, today);
         const date = formatShortDay(day);

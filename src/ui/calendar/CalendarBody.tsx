@@ -64,9 +64,10 @@ function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
     () => groupEventsByDay(events, daysOfPeriod({ mode, anchor }), zone),
     [events, mode, anchor, zone],
   );
+  const isMixed = useMemo(() => events.some(({ account }) => account !== events[0]!.account), [events]);
   const scene = useMemo(
-    (): EventScene => ({ looks, zone, nowMs: clockAt(now, zone), onSelect: store.select }),
-    [looks, zone, now, store],
+    (): EventScene => ({ looks, zone, nowMs: clockAt(now, zone), isMixed, onSelect: store.select }),
+    [looks, zone, now, isMixed, store],
   );
   if (load.cloud?.ok === false && load.local === null) {
     return <CalendarUnavailable reason={load.cloud.reason} onRetry={() => void store.read(false)} />;

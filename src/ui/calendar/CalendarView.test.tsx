@@ -8,7 +8,7 @@ import type { CalendarEventWire } from '../../engine/calendar.ts';
 import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
-import { todayKey } from './calendarModel.ts';
+import { formatDay, todayKey } from './calendarModel.ts';
 import { CalendarView } from './CalendarView.tsx';
 import { testEvent } from './testEvent.ts';
 
@@ -103,7 +103,7 @@ test('events are found, opened and left by keyboard alone, in each view', async 
   await press('End');
   const month = screen.getByRole('grid');
   assert.deepEqual([focused(), screen.getByRole('tabpanel', { name: 'Month' }).contains(month)], ['Month', true]);
-  const today = within(month).getByRole('button', { name: `View ${todayKey()}` });
+  const today = within(month).getByRole('button', { name: `View ${formatDay(todayKey())}` });
   assert.deepEqual([today.tabIndex, today.parentElement?.getAttribute('aria-current')], [0, 'date']);
   await act(async () => today.focus());
   await press('ArrowDown');

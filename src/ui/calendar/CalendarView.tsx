@@ -19,6 +19,7 @@ import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
 import { WaitingEvents } from './event/WaitingEvents.tsx';
+import { showNow } from './TimeGrid.tsx';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
 import { takeNewEventKey } from './wantedEvent.ts';
@@ -58,6 +59,7 @@ export function CalendarView(_props: CalendarViewProps) {
     // Whoever has read on from today comes back to it.
     const list = rootRef.current?.querySelector('.agenda');
     if (list) list.scrollTop = 0;
+    if (rootRef.current) showNow(rootRef.current);
     store.goToToday();
   };
 
@@ -67,7 +69,10 @@ export function CalendarView(_props: CalendarViewProps) {
     if (side.takesKey(event)) return event.preventDefault();
     // Dialogs that were opened from here stand elsewhere in the page.
     if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    takeNewEventKey(event);
+    const day = target.closest<HTMLElement>('[data-day]')?.dataset['day'];
+    // Only a month leads the keyboard to every day. Elsewhere it may have come to an earlier one for want of events.
+    const isMeant = state.mode === 'month' || (state.mode === 'week' && day !== undefined && day >= state.today);
+    takeNewEventKey(event, isMeant ? day : undefined);
     if (key !== 't') return;
     event.preventDefault();
     // The keyboard comes along when it is at work among the days.

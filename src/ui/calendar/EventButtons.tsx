@@ -2,7 +2,15 @@
 import { memo, type CSSProperties } from 'react';
 import { continuation, type EventsOfDay, type Place, type PlacedEvent } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
-import { accountColorIndex, formatClock, formatEventTime, sameEvent, titleOf } from './calendarModel.ts';
+import {
+  accountColorIndex,
+  formatClock,
+  formatDay,
+  formatSpan,
+  GRID_TOTAL_HOURS,
+  sameEvent,
+  titleOf,
+} from './calendarModel.ts';
 import type { Chip } from './monthCells.ts';
 import type { DisplayEvent } from './types.ts';
 
@@ -12,6 +20,8 @@ export interface EventScene {
   /** What the clock shows, to the minute. */
   nowMs: number;
   zone: string;
+  /** Events of several calendars stand there, so each says whose it is. */
+  isMixed: boolean;
   onSelect(event: DisplayEvent): void;
 }
 
@@ -38,37 +48,47 @@ function continuationText({ placed, day }: EventButtonProps): string {
   return goesOn ? ', continues into the next day' : '';
 }
 
-function sharedProps(props: EventButtonProps) {
+const timeOf = ({ placed }: EventButtonProps) => (placed.event.isAllDay ? 'All day' : formatSpan(placed));
+
+function sharedProps(props: EventButtonProps, time = timeOf(props)) {
   const { placed, day, scene, isSelected } = props;
   const { event, untilMs } = placed;
-  const time = formatEventTime(event, scene.zone);
   return {
     type: 'button' as const,
     // The arrows lead from one to the next; the calendar lets Tab reach one of them.
     tabIndex: -1,
-    title: `${titleOf(event)} – ${time}`,
     'aria-label': `${titleOf(event)}, ${time}${continuationText(props)}`,
     'data-day': day.day,
     'data-event': eventKey(event),
-    'data-account-color': accountColorIndex(event.account),
     'data-past': untilMs <= scene.nowMs || undefined,
     'data-selected': isSelected || undefined,
     onClick: () => scene.onSelect(event),
   };
 }
 
+/** Among the days of a period there is less room for its name, and only a look at the heads would tell its day. */
+function propsAmongDays(props: EventButtonProps) {
+  const time = timeOf(props);
+  return {
+    ...sharedProps(props, time),
+    title: `${titleOf(props.placed.event)} – ${time}`,
+    // Without it the tooltip would be read out, which says the name again.
+    'aria-description': formatDay(props.day.day),
+  };
+}
+
 const colorOf = ({ placed, scene }: EventButtonProps) => scene.looks(placed.event.account).color;
 
 function Initials({ placed, scene }: EventButtonProps) {
-  return <em>{scene.looks(placed.event.account).initials}</em>;
+  return scene.isMixed && <em>{scene.looks(placed.event.account).initials}</em>;
 }
 
 /** When it is on this one day. */
-function timeOnDay({ placed, day, scene }: EventButtonProps): string {
+function timeOnDay({ placed, day }: EventButtonProps): string {
   const { isFromBefore, goesOn } = continuation(placed, day);
   if (placed.event.isAllDay || (isFromBefore && goesOn)) return 'All day';
   if (isFromBefore) return `until ${formatClock(placed.untilMs)}`;
-  return placed.isBand ? `from ${formatClock(placed.fromMs)}` : formatEventTime(placed.event, scene.zone);
+  return placed.isBand ? `from ${formatClock(placed.fromMs)}` : formatSpan(placed);
 }
 
 export const AgendaEvent = memo(function AgendaEvent(props: EventButtonProps) {
@@ -86,9 +106,15 @@ export const AgendaEvent = memo(function AgendaEvent(props: EventButtonProps) {
 /** Shorter ones have room for one line. */
 const TWO_LINES_HOURS = 0.75;
 
-/** Where it stands in its day. */
-export const drawnInDay = ({ fromHour, hours, lane, width, lanes }: Place): CSSProperties =>
-  drawnBy({ '--from': fromHour, '--hours': hours, '--start': lane / lanes, '--share': width / lanes });
+const percent = (share: number) => `${share * 100}%`;
+
+/** Where it stands in its day, with a little room around it. */
+export const drawnInDay = ({ fromHour, hours, lane, width, lanes }: Place): CSSProperties => ({
+  top: `calc(${percent(fromHour / GRID_TOTAL_HOURS)} + 1px)`,
+  height: `calc(${percent(hours / GRID_TOTAL_HOURS)} - 2px)`,
+  insetInlineStart: `calc(${percent(lane / lanes)} + ${2 - (6 * lane) / lanes}px)`,
+  width: `calc(${percent(width / lanes)} - ${2 + (6 * width) / lanes}px)`,
+});
 
 interface HourEventProps extends EventButtonProps, Place {
   /** It has room for its name and nothing else. */
@@ -103,23 +129,23 @@ export const HourEvent = memo(function HourEvent({ isNarrow, ...props }: HourEve
   return (
     <button
       className="calendar-event"
-      {...sharedProps(props)}
+      {...propsAmongDays(props)}
       data-short={isShort || undefined}
-      data-narrow={isNarrow || undefined}
       style={{ ...drawnBy({ '--account-color': colorOf(props) }), ...drawnInDay(props) }}
     >
       {isShort ? (
         titleOf(event)
       ) : (
-        <>
-          <strong>{titleOf(event)}</strong>
+        <span>
+          {titleOf(event)}
           {!isNarrow && (
-            <span>
-              <span>{event.location ? `${time} · ${event.location}` : time}</span>
+            <small>
+              {'\n'}
               <Initials {...props} />
-            </span>
+              {event.location ? `${time} · ${event.location}` : time}
+            </small>
           )}
-        </>
+        </span>
       )}
     </button>
   );
@@ -129,7 +155,7 @@ export const BandEvent = memo(function BandEvent({ gridArea, ...props }: EventBu
   return (
     <button
       className="calendar-event band"
-      {...sharedProps(props)}
+      {...propsAmongDays(props)}
       style={{ ...drawnBy({ '--account-color': colorOf(props) }), gridArea }}
     >
       <strong>{titleOf(props.placed.event)}</strong>
@@ -144,7 +170,8 @@ export const MonthChip = memo(function MonthChip({ nameDays, ...props }: EventBu
   return (
     <button
       className={placed.isBand ? 'month-chip band' : 'month-chip'}
-      {...sharedProps(props)}
+      {...propsAmongDays(props)}
+      data-account-color={accountColorIndex(placed.event.account)}
       data-from-before={(placed.isBand && isFromBefore) || undefined}
       data-goes-on={(placed.isBand && goesOn) || undefined}
       style={drawnBy({ '--account-color': colorOf(props), '--name-days': nameDays })}

@@ -1,6 +1,7 @@
 /** A month in whole weeks. A day shows as much as it has room for, and counts the rest. */
+import { useLayoutEffect, useRef } from 'react';
 import type { EventsOfDay } from './arrangement.ts';
-import { formatGridDayHead, periodLabel } from './calendarModel.ts';
+import { formatDay, formatGridDayHead, periodLabel } from './calendarModel.ts';
 import { eventKey, isSelectedBy, MonthChip } from './EventButtons.tsx';
 import { cellsOfWeek, MONTH_MAX_CHIPS, type MonthCell } from './monthCells.ts';
 import type { PeriodViewProps } from './TimeGrid.tsx';
@@ -17,11 +18,12 @@ const weeksOf = (days: readonly EventsOfDay[]) =>
     days.slice(week * DAYS_IN_WEEK, (week + 1) * DAYS_IN_WEEK),
   );
 
-/** How many lines a day has room for. Until it is known how high the calendar is, as many as there may be. */
-function roomOf(heightPx: number | null, weekCount: number): number {
-  const ofWeek = heightPx === null ? Infinity : (heightPx - NAMES_PX) / weekCount;
-  return Math.max(1, Math.min(Math.floor((ofWeek - HEAD_PX) / ROW_PX), MONTH_MAX_CHIPS));
-}
+/** With the line that counts the rest. */
+const LEAST_ROWS = MONTH_MAX_CHIPS + 1;
+
+/** How many lines a day has room for. */
+const roomOf = (heightPx: number, weekCount: number): number =>
+  Math.floor(((heightPx - NAMES_PX) / weekCount - HEAD_PX) / ROW_PX);
 
 export interface MonthGridProps extends PeriodViewProps {
   anchor: string;
@@ -30,10 +32,17 @@ export interface MonthGridProps extends PeriodViewProps {
 }
 
 export function MonthGrid({ days, anchor, heightPx, ...props }: MonthGridProps) {
+  const ref = useRef<HTMLDivElement>(null);
   const weeks = weeksOf(days);
-  const rowCount = roomOf(heightPx, weeks.length);
+  const rowCount = Math.max(roomOf(heightPx ?? 0, weeks.length), LEAST_ROWS);
+  const cells = weeks.map((week) => cellsOfWeek(week, rowCount));
+  const leastPx = cells.map((week) => HEAD_PX + ROW_PX * Math.max(...week.map(lineCount)));
+  const isHigher = NAMES_PX + leastPx.reduce((sum, px) => sum + px, 0) > (heightPx ?? Infinity);
+  useLayoutEffect(() => {
+    if (isHigher) ref.current!.querySelector('[aria-current]')?.scrollIntoView?.({ block: 'nearest' });
+  }, [isHigher, anchor]);
   return (
-    <div className="month" role="grid" aria-label={periodLabel({ mode: 'month', anchor })}>
+    <div ref={ref} className="month" role="grid" aria-label={periodLabel({ mode: 'month', anchor })}>
       <div role="row">
         {days.slice(0, DAYS_IN_WEEK).map(({ day }) => (
           <span key={day} role="columnheader">
@@ -41,18 +50,18 @@ export function MonthGrid({ days, anchor, heightPx, ...props }: MonthGridProps) 
           </span>
         ))}
       </div>
-      <div className="month-weeks" role="rowgroup">
-        {weeks.map((week) => (
-          <div key={week[0]!.day} role="row">
-            {cellsOfWeek(week, rowCount).map((cell) => (
-              <Cell key={cell.day} {...props} cell={cell} isOutside={!cell.day.startsWith(anchor.slice(0, 7))} />
-            ))}
-          </div>
-        ))}
-      </div>
+      {cells.map((week, at) => (
+        <div key={week[0]!.day} role="row" style={{ minHeight: leastPx[at] }}>
+          {week.map((cell) => (
+            <Cell key={cell.day} {...props} cell={cell} isOutside={!cell.day.startsWith(anchor.slice(0, 7))} />
+          ))}
+        </div>
+      ))}
     </div>
   );
 }
+
+const lineCount = ({ rows, moreCount }: MonthCell): number => rows.length + Number(moreCount > 0);
 
 interface CellProps extends Omit<PeriodViewProps, 'days'> {
   cell: MonthCell;
@@ -64,7 +73,7 @@ function Cell({ cell, isOutside, today, scene, selected, onOpenDay }: CellProps)
   const open = { type: 'button' as const, tabIndex: -1, 'data-day': day, onClick: () => onOpenDay(day) };
   return (
     <div role="gridcell" data-outside={isOutside || undefined} aria-current={day === today ? 'date' : undefined}>
-      <button className="day-number" aria-label={`View ${day}`} {...open}>
+      <button className="day-number" aria-label={`View ${formatDay(day)}`} {...open}>
         {Number(day.slice(8))}
       </button>
       {rows.map((chip, row) =>
@@ -83,7 +92,7 @@ function Cell({ cell, isOutside, today, scene, selected, onOpenDay }: CellProps)
         ),
       )}
       {moreCount > 0 && (
-        <button className="more" {...open}>
+        <button className="more" aria-description={formatDay(day)} {...open}>
           {`+${moreCount} more`}
         </button>
       )}

@@ -2,6 +2,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { bandsOf, blocksOfDay, type Band, type EventsOfDay } from './arrangement.ts';
 import {
+  formatDay,
   formatGridDayHead,
   formatHourLabel,
   fractionOfDay,
@@ -24,12 +25,18 @@ export interface PeriodViewProps {
 const OPENS_AT = 7;
 const MOST_BANDS = { week: 3, day: 6 };
 /** Side by side with more, none of them could be read. */
-const LANES = { week: { most: 3, crowded: 2 }, day: { most: 10, crowded: 10 } };
+const LANES = { week: { most: 3, crowded: 2 }, day: { most: 6, crowded: 6 } };
 
 /** Of a day of the week: less than that holds no time beside a name. */
 const NARROW = 0.4;
 
-const HOURS = Array.from({ length: GRID_TOTAL_HOURS }, (_, hour) => GRID_HOUR_START + hour);
+/** A line for each. At the first, the day begins. */
+const hourLabels = () =>
+  Array.from({ length: GRID_TOTAL_HOURS }, (_, hour) => (hour === 0 ? '' : formatHourLabel(GRID_HOUR_START + hour)));
+
+/** Scrolls no further than it takes to have the current time in sight. */
+export const showNow = (within: ParentNode): void =>
+  within.querySelector('.now')?.scrollIntoView?.({ block: 'nearest' });
 
 export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodViewProps) {
   const hoursRef = useRef<HTMLDivElement>(null);
@@ -39,6 +46,11 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
     // A little of the hour before shows that there is more.
     hours.scrollTop = (hours.scrollHeight / GRID_TOTAL_HOURS) * OPENS_AT - 10;
   }, []);
+  const hasToday = days.some(({ day }) => day === today);
+  // In the afternoon, further down.
+  useLayoutEffect(() => {
+    if (hasToday) showNow(hoursRef.current!);
+  }, [hasToday]);
 
   return (
     <div className="time-grid" style={drawnBy({ '--days': days.length })}>
@@ -54,11 +66,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
       </div>
       <AllDay {...{ days, scene, selected, onOpenDay }} mostRows={MOST_BANDS[size]} />
       <div ref={hoursRef} className="hours">
-        <ol aria-hidden="true">
-          {HOURS.map((hour) => (
-            <li key={hour}>{hour > GRID_HOUR_START && formatHourLabel(hour)}</li>
-          ))}
-        </ol>
+        <p aria-hidden="true">{hourLabels().join('\n')}</p>
         {days.map((ofDay) => (
           <div key={ofDay.day} className="hours-of-day" data-today={ofDay.day === today || undefined}>
             {blocksOfDay(ofDay, LANES[size]).map(({ placed, count, ...place }) =>
@@ -75,6 +83,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                   type="button"
                   className="calendar-event more"
                   tabIndex={-1}
+                  aria-description={formatDay(ofDay.day)}
                   data-day={ofDay.day}
                   style={drawnInDay(place)}
                   onClick={() => onOpenDay(ofDay.day)}
@@ -83,9 +92,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                 </button>
               ),
             )}
-            {ofDay.day === today && (
-              <i className="now" style={drawnBy({ '--from': fractionOfDay(scene.nowMs) * GRID_TOTAL_HOURS })} />
-            )}
+            {ofDay.day === today && <i className="now" style={{ top: `${fractionOfDay(scene.nowMs) * 100}%` }} />}
           </div>
         ))}
       </div>
@@ -122,6 +129,7 @@ function AllDay({ days, scene, selected, onOpenDay, mostRows }: Omit<PeriodViewP
               type="button"
               className="more"
               tabIndex={-1}
+              aria-description={formatDay(days[at]!.day)}
               data-day={days[at]!.day}
               style={{ gridArea: `${mostRows + 1} / ${at + 2}` }}
               onClick={() => onOpenDay(days[at]!.day)}

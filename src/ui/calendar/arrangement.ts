@@ -1,5 +1,5 @@
 /** Where events stand: on their days, beside those that take place at the same time, and in bands over several days. */
-import { clockSpanOf, fractionOfDay, GRID_TOTAL_HOURS, type ClockSpan } from './calendarModel.ts';
+import { clockReader, clockSpanOf, fractionOfDay, GRID_TOTAL_HOURS, type ClockSpan } from './calendarModel.ts';
 import type { DisplayEvent } from './types.ts';
 import { DAY_MS } from './zoneClock.ts';
 
@@ -25,8 +25,9 @@ export function groupEventsByDay(events: readonly DisplayEvent[], days: readonly
   const grouped = days.map((day): EventsOfDay => ({ day, startMs: Date.parse(`${day}T00:00:00Z`), events: [] }));
   const firstMs = grouped[0]?.startMs ?? 0;
   const placed: PlacedEvent[] = [];
+  const readClock = clockReader(zone);
   for (const event of events) {
-    const span = clockSpanOf(event, zone);
+    const span = clockSpanOf(event, zone, readClock);
     if (span) placed.push({ event, ...span, isBand: event.isAllDay || span.untilMs - span.fromMs >= DAY_MS });
   }
   for (const one of placed.sort(byBeginning)) {

@@ -67,6 +67,10 @@ export function daysOfPeriod({ mode, anchor }: Pick<Period, 'mode' | 'anchor'>):
   }
 }
 
+/** What a month shows of others is none of its days. */
+export const isInPeriod = (day: string, period: Pick<Period, 'mode' | 'anchor'>): boolean =>
+  period.mode === 'month' ? firstOfMonth(day) === firstOfMonth(period.anchor) : daysOfPeriod(period).includes(day);
+
 /** From the first midnight to the last, on the clock of the zone. */
 export function boundsOfPeriod(period: Period): { since: string; until: string } {
   const days = daysOfPeriod(period);
@@ -119,8 +123,14 @@ export function periodLabel({ mode, anchor }: Pick<Period, 'mode' | 'anchor'>): 
   return range.replaceAll('\u{2009}', ' ');
 }
 
+const dayTexts = new Map<string, string>();
+
 /** Such as "Wednesday 4 November 2026". */
-export const formatDay = (day: string): string => fullDay().format(clockOfKey(day));
+export function formatDay(day: string): string {
+  let text = dayTexts.get(day);
+  if (text === undefined) dayTexts.set(day, (text = fullDay().format(clockOfKey(day))));
+  return text;
+}
 /** Such as "Wed 4 Nov". */
 export const formatShortDay = (day: string): string => shortDay().format(clockOfKey(day));
 
@@ -169,19 +179,32 @@ export interface ClockSpan {
 
 type Times = Pick<DisplayEvent, 'startTime' | 'endTime' | 'isAllDay'>;
 
+/** What the clock of the zone shows at an instant. Thousands of events share few: each is read once. */
+export function clockReader(zone: string): (instant: string) => number {
+  const known = new Map<string, number>();
+  return (instant) => {
+    let clockMs = known.get(instant);
+    if (clockMs === undefined) known.set(instant, (clockMs = clockAt(Date.parse(instant), zone)));
+    return clockMs;
+  };
+}
+
 /** Whole days are dates: they are taken as they are written, in every zone. Null where the beginning is no moment. */
-export function clockSpanOf({ startTime, endTime, isAllDay }: Times, zone = ''): ClockSpan | null {
+export function clockSpanOf(
+  { startTime, endTime, isAllDay }: Times,
+  zone = '',
+  readClock = (instant: string) => clockAt(Date.parse(instant), zone),
+): ClockSpan | null {
   if (isAllDay) {
     const fromMs = clockOfKey(startTime.slice(0, 10));
     const untilMs = clockOfKey(endTime.slice(0, 10));
     return Number.isNaN(fromMs) ? null : { fromMs, untilMs: untilMs > fromMs ? untilMs : fromMs + DAY_MS };
   }
-  const startMs = Date.parse(startTime);
-  if (Number.isNaN(startMs)) return null;
-  const endMs = Date.parse(endTime);
-  const fromMs = clockAt(startMs, zone);
+  const fromMs = readClock(startTime);
+  if (Number.isNaN(fromMs)) return null;
+  const endMs = readClock(endTime);
   // In the night when clocks go back, an event can seem to end before it begins.
-  return { fromMs, untilMs: endMs > startMs ? Math.max(clockAt(endMs, zone), fromMs) : fromMs };
+  return { fromMs, untilMs: endMs > fromMs ? endMs : fromMs };
 }
 
 const dayAndClock = (clockMs: number) => `${formatShortDay(dayKeyAt(clockMs))} ${formatClock(clockMs)}`;
@@ -190,8 +213,11 @@ const dayAndClock = (clockMs: number) => `${formatShortDay(dayKeyAt(clockMs))} $
 export function formatEventTime(event: Times, zone = ''): string {
   if (event.isAllDay) return 'All day';
   const span = timeZoneSupported(zone) ? clockSpanOf(event, zone) : null;
-  if (!span) return '';
-  const { fromMs, untilMs } = span;
+  return span ? formatSpan(span) : '';
+}
+
+/** As that of an event which is no whole day. */
+export function formatSpan({ fromMs, untilMs }: ClockSpan): string {
   if (untilMs - fromMs >= DAY_MS) return `${dayAndClock(fromMs)} – ${dayAndClock(untilMs)}`;
   return untilMs > fromMs ? `${formatClock(fromMs)}–${formatClock(untilMs)}` : formatClock(fromMs);
 }

@@ -5,8 +5,10 @@ import { reportCloudAnswer } from '../readThroughSignal.ts';
 import { platformToDisplayEvent } from './calendarData.ts';
 import type { DisplayEvent } from './types.ts';
 
-/** So many come with one answer, in less time than anybody notices. The main process gives up to 5,000. */
+/** So many come with one answer, in less time than anybody notices. */
 export const READ_LIMIT = 1000;
+/** The main process gives no more at once. */
+const MOST_AT_ONCE = 5000;
 /** Enough for the first look at a list. */
 export const FIRST_LIMIT = 60;
 /** Whoever has more than this in one period sees no single event any more. */
@@ -74,9 +76,13 @@ export async function readLocal(
     if (answer.events.length < limit && textLength < MUCH_TEXT) return read(true);
     // They come in the order in which they begin. Others may begin at the same moment as the last.
     const nextMs = Date.parse(answer.events.at(-1)!.start) - 1;
-    if (!(nextMs > fromMs) || records.size >= MOST_EVENTS || !(await onPart(read(false)))) return read(false);
-    fromMs = nextMs;
-    limit = READ_LIMIT;
+    // What has begun before the period comes first, and may fill an answer by itself.
+    const isAhead = nextMs > fromMs;
+    if ((!isAhead && limit >= MOST_AT_ONCE) || records.size >= MOST_EVENTS || !(await onPart(read(false)))) {
+      return read(false);
+    }
+    if (isAhead) fromMs = nextMs;
+    limit = isAhead || limit < READ_LIMIT ? READ_LIMIT : MOST_AT_ONCE;
   }
 }
 

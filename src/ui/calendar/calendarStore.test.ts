@@ -175,10 +175,14 @@ test('thousands of events come in parts, and a read that ends too early says so'
     const start = new Date(2026, 10, 4, 0, number).toISOString();
     return record(`e${number}`, 4, { start, end: start });
   });
-  const crowd = Array.from({ length: 3000 }, (_, number) => record(`at noon ${number}`, 9));
+  const crowd = Array.from({ length: 6000 }, (_, number) => record(`at noon ${number}`, 9));
+  const since = new Date(2026, 10, 1).toISOString();
+  const running = Array.from({ length: 60 }, (_, number) => record(`fair ${number}`, 9, { start: since }));
   for (const [stored, count, isWhole] of [
     [many, 2500, true],
-    [crowd, 1000, false],
+    [crowd, 5000, false],
+    // What runs at midnight keeps no meeting of the day away.
+    [[...running, record('crane', 4)], 61, true],
   ] as const) {
     const { store, settle } = open([...stored]);
     await settle();

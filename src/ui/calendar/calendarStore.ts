@@ -6,9 +6,13 @@ import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../brid
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { createStore } from '../createStore.ts';
+import { groupEventsByDay } from './arrangement.ts';
 import { type AddressOf, onlyInCloud, wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
+  clockSpanOf,
+  dayKeyAt,
+  daysOfPeriod,
   sameEvent,
   periodsNear,
   steppedAnchor,
@@ -331,6 +335,16 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
 
     /** Null closes the details; the keyboard then goes back to the event. */
     select: (selected: DisplayEvent | null): void => change({ selected }),
+    /** Opens it where it takes place. Whoever looks there already stays. */
+    show(event: DisplayEvent): void {
+      const period = snapshot();
+      const isShown = groupEventsByDay([event], daysOfPeriod(period), period.zone).some(
+        ({ events }) => events.length > 0,
+      );
+      const span = clockSpanOf(event, period.zone);
+      if (span && !isShown) look({ anchor: dayKeyAt(span.fromMs) });
+      change({ selected: event });
+    },
     /** After a write, with what it returned. The read that follows also brings what else it has changed. */
     putInOverlay(event: DisplayEvent): void {
       const others = snapshot().overlay.filter((written) => !sameEvent(written, event));

@@ -1,7 +1,7 @@
 /** What each day of a month has room for. */
 import { bandsOf, type EventsOfDay, type PlacedEvent } from './arrangement.ts';
 
-/** A day that has more counts them in the place of the last. */
+/** However little room there is, a day shows so many before it counts the rest. */
 export const MONTH_MAX_CHIPS = 4;
 
 export interface Chip {

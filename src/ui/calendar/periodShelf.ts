@@ -20,6 +20,7 @@ export function createPeriodShelf() {
   function find(bounds: PeriodBounds): ShelvedPeriod | undefined {
     const found = shelf.find((kept) => contains(kept, bounds));
     if (!found) return undefined;
+    if (contains(bounds, found)) return found;
     // Both are moments in UTC, written alike up to their seconds.
     const [since, until] = [bounds.since.slice(0, 19), bounds.until];
     const records = found.local.records.filter(({ start, end }) => start < until && (end >= since || start >= since));

@@ -20,10 +20,10 @@ function followWishes(store: CalendarStore): () => void {
   const desk = eventDeskOf(store);
   let patience: ReturnType<typeof setTimeout> | undefined;
 
-  function begin({ focus }: NewEventWish): void {
+  function begin({ focus, day }: NewEventWish): void {
     wantedEvent.set(null);
     focus.fulfil(() => {
-      if (desk.openNew()) return;
+      if (desk.openNew(day)) return;
       typedAhead.refuse();
       // The button for it is off; whoever pressed its key has to hear why.
       if (listedAccounts(store.snapshot()).length > 0) toasts.info('New events need a calendar with writes on.');

@@ -7,6 +7,8 @@ import type { DisplayEvent } from './types.ts';
 export interface NewEventWish {
   /** Of the key that asked for it. */
   focus: FocusClaim;
+  /** At which the keyboard was. */
+  day: string | undefined;
 }
 
 export const wantedEvent = createStore<DisplayEvent | NewEventWish | null>(null);
@@ -21,9 +23,9 @@ interface KeyPress {
 }
 
 /** N, also while nothing of the calendar is there yet: what is typed after it arrives in the new event. */
-export function takeNewEventKey(press: KeyPress): void {
+export function takeNewEventKey(press: KeyPress, day?: string): void {
   if (press.key !== 'n' || press.ctrlKey || press.metaKey || press.altKey || press.defaultPrevented) return;
   press.preventDefault();
   typedAhead.await();
-  wantedEvent.set({ focus: claimFocus() });
+  wantedEvent.set({ focus: claimFocus(), day });
 }

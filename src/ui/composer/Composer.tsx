@@ -12,6 +12,7 @@ import {
 } from 'react';
 import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { beginningOf } from '../../shared/beginningOf.ts';
 import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
@@ -96,13 +97,13 @@ const LONGEST_SHOWN_CHARS = 40;
 
 function unreachableHint({ to, cc, bcc }: ComposerDraft): string {
   const { raw = '' } = [...to, ...cc, ...bcc].find(({ valid }) => !valid) ?? {};
-  const shown = raw.length > LONGEST_SHOWN_CHARS ? `${raw.slice(0, LONGEST_SHOWN_CHARS)}…` : raw;
+  const shown = raw.length > LONGEST_SHOWN_CHARS ? `${beginningOf(raw, LONGEST_SHOWN_CHARS)}…` : raw;
   return `“${shown}” is no e-mail address`;
 }
 
 const undoNote = () => {
   const seconds = readUndoSendDelayMs() / 1000;
-  return seconds > 0 ? `Undo send waits ${seconds} seconds` : 'Undo send is off';
+  return seconds > 0 ? `Undo send waits ${seconds} ${seconds === 1 ? 'second' : 'seconds'}` : 'Undo send is off';
 };
 
 /** In the order in which they are told. The last two can be waived. */
@@ -242,10 +243,16 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     await sending.undo();
     fulfil(goToText);
   };
-  /** What had the focus before the review may be gone, and the next keys would be for the mail behind the letter. */
+  /** What had the focus may be gone, and the next keys would be for the mail behind the letter. */
+  const goOnWriting = () => setTimeout(() => document.activeElement === document.body && goToText());
   const leaveReview = () => {
     sending.closeReview();
-    setTimeout(() => document.activeElement === document.body && goToText());
+    goOnWriting();
+  };
+  const sendFromDomain = async () => {
+    const { holds } = claimFocus();
+    await sending.domain.confirm();
+    if (holds()) goOnWriting();
   };
   const [isMoving, setMoving] = useState(false);
   const popOut = async () => {
@@ -253,12 +260,13 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     // Whoever types on writes here until the other window has the keyboard, which then shows all of it.
     goToText();
     await session.keep();
-    sending.domain.handOver();
     const answer = await openPopout!(draft.draftId);
+    if (answer.ok) {
+      await session.keep();
+      desk.moveOut(letter);
+    } else session.say(answer.reason || POPOUT_OPEN_FAILED);
+    // Until here: the second click of a double click opens no second window.
     setMoving(false);
-    if (answer.ok) await session.keep();
-    if (answer.ok) desk.moveOut(letter);
-    else session.say(answer.reason || POPOUT_OPEN_FAILED);
   };
   const insertTemplate = (templateId: string) => {
     const template = readTemplates().find(({ id }) => id === templateId);
@@ -336,15 +344,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         <IconButton icon="close" label="Close composer" shortcut="Esc" onClick={close} />
       </header>
       {domainNotice && (
-        <DomainReview
-          notice={domainNotice}
-          onBack={() => {
-            sending.closeReview();
-            goToText();
-          }}
-          onSend={() => void sending.domain.confirm()}
-          onDone={close}
-        />
+        <DomainReview notice={domainNotice} onBack={leaveReview} onSend={() => void sendFromDomain()} onDone={close} />
       )}
       <Notices state={state} letter={letter} desk={desk} />
       {domain.isChosen ? (

@@ -1,5 +1,5 @@
 /** Shows in the letter's place what is about to leave from a domain of the user's own, and then what came of it. */
-import { useEffectEvent, useId, useLayoutEffect, useRef, type KeyboardEvent } from 'react';
+import { useId, useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import { Button } from '../design/Button.tsx';
 import { leaveFocus, moveFocus } from '../focus.ts';
@@ -14,6 +14,9 @@ export interface DomainReviewProps {
   onDone(): void;
 }
 
+/** A click or key that comes so soon was for the question before. */
+const GLANCE_MS = 700;
+
 function copyNote(copy: CopyLeft, isSent: boolean): string {
   if (copy === 'saving') return 'Being saved to Drafts first…';
   if (copy === 'drafts')
@@ -25,18 +28,24 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
   const { kind, fields, copy } = notice;
   const place = useRef<HTMLDivElement>(null);
   const titleId = useId();
-  const done = useRef<HTMLButtonElement>(null);
-  const passOn = useEffectEvent(() => leaveFocus(place.current, done.current));
   useLayoutEffect(() => moveFocus(place.current), []);
+  const sentMs = useRef(0);
   useLayoutEffect(() => {
-    if (kind === 'sent') passOn();
+    if (kind !== 'sent') return;
+    sentMs.current = performance.now();
+    // A second press of the key that sent it must not close what came of it, unread.
+    leaveFocus(place.current, place.current);
   }, [kind]);
+  const finish = () => {
+    if (performance.now() - sentMs.current > GLANCE_MS) onDone();
+  };
   const press = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     if (kind === 'review') onBack();
-    else if (kind === 'sent') onDone();
+    // While it leaves nothing happens: whoever meant to go back and writes on would do so in the mail.
+    else if (kind === 'sent') finish();
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- Escape leads back
@@ -58,7 +67,7 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
       <footer className="tavren-dialog-actions">
         <p className="domain-copy">{copyNote(copy, kind === 'sent')}</p>
         {kind === 'sent' ? (
-          <Button ref={done} look="primary" onClick={onDone}>
+          <Button look="primary" onClick={finish}>
             Done
           </Button>
         ) : (

@@ -16,7 +16,7 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { moveFocus } from '../focus.ts';
 import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
-import { goToOpenText, TEXT } from './letterBars.ts';
+import { goToOpenText, placeIn } from './letterBars.ts';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
 import { typedAhead } from './typedAhead.ts';
 import { followWriter } from './writeOn.ts';
@@ -108,10 +108,8 @@ function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
   const wasFolded = useRef(false);
   useEffect(() => {
     if (!isFolded && wasFolded.current && isAskedFor) {
-      const place = lastWritten.current?.isConnected
-        ? lastWritten.current
-        : sheet.current?.querySelector<HTMLElement>(TEXT);
-      moveFocus(place);
+      const written = lastWritten.current?.isConnected ? lastWritten.current : null;
+      moveFocus(placeIn(sheet.current, written));
     }
     wasFolded.current = isFolded;
   }, [isFolded, isAskedFor]);

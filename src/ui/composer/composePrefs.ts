@@ -8,6 +8,8 @@ export const COMPOSE_PREFS_KEY = 'tavren.compose.preferences';
 export const UNDO_SEND_DELAY_DEFAULT_MS = 10_000;
 export const UNDO_SEND_DELAY_MAX_MS = 30_000;
 
+const MOST_DOMAIN_SENDERS = 50;
+
 export type ComposeFormat = 'html' | 'plain';
 export type ComposePrefSource = 'default' | 'stored' | 'unreadable';
 
@@ -21,7 +23,7 @@ interface ComposePrefs {
   /** By account. */
   formats?: unknown;
   domainFrom?: unknown;
-  domainLetter?: unknown;
+  domainSenders?: unknown;
 }
 
 type Stored = { kind: 'read'; prefs: ComposePrefs } | { kind: 'damaged' } | { kind: 'unreachable' };
@@ -92,20 +94,27 @@ export function readDomainFrom(storage = pageStorage()): string {
 export const writeDomainFrom = (domainFrom: string, storage = pageStorage()): ComposePrefWritten<never> =>
   changePrefs(storage, (prefs) => ({ ...prefs, domainFrom }));
 
-/** A letter that was to leave from a domain goes over to a window of its own, and still is to. */
-export const handOverDomainLetter = (
-  domainLetter: { draftId: string; from: string },
-  storage = pageStorage(),
-): ComposePrefWritten<never> => changePrefs(storage, (prefs) => ({ ...prefs, domainLetter }));
-
-/** As whom it is to leave; undefined for any other letter. */
-export function takeDomainLetter(draftId: string, storage = pageStorage()): string | undefined {
-  const stored = readPrefs(storage);
-  const { draftId: handedOver, from } = fieldsOf(stored.kind === 'read' ? stored.prefs.domainLetter : undefined);
-  if (handedOver !== draftId || typeof from !== 'string') return undefined;
-  changePrefs(storage, ({ domainLetter: _, ...prefs }) => prefs);
-  return from;
+/** As whom letters that are still written are to leave from a domain, by draft, the latest last. */
+function domainSendersIn(prefs: ComposePrefs): [draftId: string, from: unknown][] {
+  return Object.entries(fieldsOf(prefs.domainSenders)).slice(-MOST_DOMAIN_SENDERS);
 }
+
+/** Undefined for a letter that leaves from its mailbox. */
+export function readDomainSender(draftId: string, storage = pageStorage()): string | undefined {
+  const stored = readPrefs(storage);
+  const [, from] = (stored.kind === 'read' && domainSendersIn(stored.prefs).find(([id]) => id === draftId)) || [];
+  return typeof from === 'string' ? from : undefined;
+}
+
+export const writeDomainSender = (
+  draftId: string,
+  from: string | undefined,
+  storage = pageStorage(),
+): ComposePrefWritten<never> =>
+  changePrefs(storage, (prefs) => {
+    const others = domainSendersIn(prefs).filter(([id]) => id !== draftId);
+    return { ...prefs, domainSenders: Object.fromEntries([...others, [draftId, from]]) };
+  });
 
 // ---------------------------------------------------------------------------------------- format
 

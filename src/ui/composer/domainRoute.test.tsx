@@ -160,6 +160,18 @@ test.for<[what: string, from: string, words: RegExp]>([
   assert.equal(screen.queryByRole('group', { name: /domain\?/ }), null);
 });
 
+test('what was known of the domains before does not keep a letter here', async () => {
+  await choose();
+  act(() => domainSendStatus.take(UNSET));
+  await press('Send from my domain', 3000);
+  assert.equal(post.fromDomain.requests.length, 1);
+});
+
+test('a name with marks of its own is no obstacle', async () => {
+  await choose('Feldt, Ann "Nan" <ann@harbour.example>');
+  assert.match(shown(), /From"Feldt, Ann 'Nan'" <ann@harbour\.example>/);
+});
+
 test('a file stays in the letter, and the letter here', async () => {
   post.picked = { picked: [{ ...(await import('./testPost.ts')).pickOf('plan.pdf') }], dropped: [] };
   await press('Attach a file');
@@ -180,17 +192,15 @@ test('the choice is off with its reason where nothing can leave, and what is cha
   assert.equal(screen.queryByRole('textbox', { name: 'Send as' }), null);
 });
 
-test('in a window of its own a letter still leaves from the domain', async () => {
+test('a letter that is opened again still leaves from the domain that was chosen, and no other does', async () => {
   await choose();
-  const { session, sending } = desk.snapshot().unfolded!;
-  sending.domain.handOver();
-  const ports = { session, sanitize: String, send: undefined, outboxList: async () => [], hasNoDrafts: () => false };
-  const chosen = Array.from({ length: 2 }, () => createDomainRoute(ports).snapshot());
-  assert.deepEqual(
-    chosen.map(({ isChosen, from }) => [isChosen, from]),
-    [
-      [true, 'Feldt, Ann <ann@harbour.example>'],
-      [false, ''],
-    ],
-  );
+  const { session } = desk.snapshot().unfolded!;
+  const ports = { session, marks: post.marks, sanitize: String, send: undefined, hasNoDrafts: () => false };
+  const chosen = () => {
+    const { isChosen, from } = createDomainRoute({ ...ports, outboxList: async () => [] }).snapshot();
+    return [isChosen, from];
+  };
+  assert.deepEqual(chosen(), [true, 'Feldt, Ann <ann@harbour.example>']);
+  fireEvent.click(choice());
+  assert.deepEqual(chosen(), [false, '']);
 });

@@ -4,7 +4,6 @@
  */
 import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import type { OutboxItem } from '../../../bridge/outbox.ts';
-import { quotedName } from '../../pim/addresses.ts';
 import {
   htmlForSend,
   mailboxDomain,
@@ -15,12 +14,13 @@ import { DOUBTS, type SendFailure } from '../../shared/sending/sendOutcome.ts';
 import { createStore } from '../createStore.ts';
 import { domainSendStatus, verifiedDomainsOf, type TavrenDomainSendBridge } from '../domainSendStatus.ts';
 import { shownFailure } from '../shownFailure.ts';
-import { handOverDomainLetter, readDomainFrom, takeDomainLetter, writeDomainFrom } from './composePrefs.ts';
+import { readDomainFrom, readDomainSender, writeDomainFrom, writeDomainSender } from './composePrefs.ts';
 import type { ComposerSession } from './composerSession.ts';
 import type { ComposerDraft, RecipientChip } from './draft.ts';
 import { plainTextOf, typedTextOf } from './model/plainText.ts';
 import { budgetEntriesOf } from './model/readiness.ts';
 import type { Sanitize } from './model/seedDraft.ts';
+import { markAsLeaving, unmark, type SendMarks } from './send/leavingLetter.ts';
 
 /** Where the only copy of the letter is afterwards. */
 export type CopyLeft = 'saving' | 'drafts' | { none: string };
@@ -41,6 +41,7 @@ export interface DomainRouteState {
 
 export interface DomainRoutePorts {
   session: ComposerSession;
+  marks: SendMarks;
   sanitize: Sanitize;
   /** Absent in a build that can't send from a domain. */
   send: TavrenDomainSendBridge['send'] | undefined;
@@ -63,12 +64,12 @@ export const composerSendRoute = ({ isChosen }: Pick<DomainRouteState, 'isChosen
 export type DomainRoute = ReturnType<typeof createDomainRoute>;
 
 export function createDomainRoute(ports: DomainRoutePorts) {
-  const { session, sanitize, send, outboxList, hasNoDrafts } = ports;
+  const { session, marks, sanitize, send, outboxList, hasNoDrafts } = ports;
   const status = domainSendStatus;
-  const handedOver = takeDomainLetter(session.snapshot().draft.draftId);
+  const chosenBefore = readDomainSender(session.snapshot().draft.draftId);
   const { snapshot, subscribe, set } = createStore<DomainRouteState>({
-    isChosen: handedOver !== undefined,
-    from: handedOver ?? '',
+    isChosen: chosenBefore !== undefined,
+    from: chosenBefore ?? '',
     notice: NOTHING,
   });
   const change = (patch: Partial<DomainRouteState>) => set({ ...snapshot(), ...patch });
@@ -78,6 +79,31 @@ export function createDomainRoute(ports: DomainRoutePorts) {
   let reviewed: ComposerDraft | undefined;
   /** May have left. Its draft can be sent again only after the user has settled that in the Outbox. */
   let doubtful: { draftId: string; notice: DomainNotice } | undefined;
+
+  /** For when the letter is opened again, also in a window of its own. */
+  function remember(): void {
+    const { isChosen, from } = snapshot();
+    writeDomainSender(session.snapshot().draft.draftId, isChosen ? from : undefined);
+  }
+
+  const isInOutbox = (items: OutboxItem[], id: string | undefined) =>
+    items.some(({ rail, draftId }) => rail === 'resend' && draftId === id);
+
+  /** Also what an earlier run has sent goes over to another mailbox with its doubt. There it is another draft. */
+  async function takeDoubtAlong(draftId: string): Promise<void> {
+    const items = (await outboxList().catch(() => [])) as OutboxItem[];
+    if (!isInOutbox(items, draftId)) return;
+    doubtful ??= { draftId, notice: { kind: 'failed', reason: { fate: 'stopped', cause: 'unanswered' } } };
+  }
+
+  let { accountId: mailbox, draft: latest } = session.snapshot();
+  session.subscribe(() => {
+    const { accountId, draft } = session.snapshot();
+    if (accountId !== mailbox) void takeDoubtAlong(latest.draftId);
+    const isRenamed = draft.draftId !== latest.draftId;
+    [mailbox, latest] = [accountId, draft];
+    if (isRenamed && snapshot().isChosen) remember();
+  });
 
   session.subscribe(() => {
     if (snapshot().notice.kind !== 'review' || session.snapshot().draft === reviewed) return;
@@ -95,6 +121,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     if (mailboxDomain(from) === null) return NO_SENDER;
     if (!draft.subject.trim()) return NO_SUBJECT;
     if (!draft.to.some(({ valid }) => valid)) return NO_TO;
+    const unreachable = [draft.to, draft.cc, draft.bcc].flatMap(addressesOf).find((one) => mailboxDomain(one) === null);
+    if (unreachable !== undefined) return `Nothing was sent: from your domain nobody can write to “${unreachable}”.`;
     const isPlain = draft.bodyFormat === 'plain';
     const html = isPlain ? null : htmlForSend(sanitize(draft.bodyHtml));
     const read = parseResendSendFields({
@@ -124,8 +152,7 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     /** Also for whoever is about to send it from its mailbox: says so once more, unless that was settled in the Outbox. */
     async isStillDoubtful(): Promise<boolean> {
       const items = (await outboxList().catch(() => null)) as OutboxItem[] | null;
-      const isThere = ({ rail, draftId }: OutboxItem) => rail === 'resend' && draftId === doubtful?.draftId;
-      if (items && !items.some(isThere)) doubtful = undefined;
+      if (items && !isInOutbox(items, doubtful?.draftId)) doubtful = undefined;
       else if (doubtful) tell(doubtful.notice);
       return doubtful !== undefined;
     },
@@ -133,19 +160,22 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     choose(isChosen: boolean): void {
       const from = snapshot().from || suggestedFrom(session.snapshot().draft, verifiedDomainsOf(status.snapshot()));
       change({ isChosen, from, notice: NOTHING });
+      remember();
     },
-    writeFrom: (from: string) => change({ from }),
-    /** The letter is about to get a window of its own. */
-    handOver(): void {
-      const { isChosen, from } = snapshot();
-      if (isChosen) handOverDomainLetter({ draftId: session.snapshot().draft.draftId, from });
+    writeFrom(from: string): void {
+      change({ from });
+      remember();
     },
 
     /** Its mailbox gets the letter first: Resend files no copy anywhere. */
     async review(): Promise<void> {
       const draft = session.letter();
       const fields = fieldsOf(draft);
-      if (typeof fields === 'string') return refuse(fields);
+      if (typeof fields === 'string') {
+        refuse(fields);
+        // The domain may have been verified just now.
+        return status.load();
+      }
       reviewed = session.snapshot().draft;
       const review = { kind: 'review', fields } as const;
       if (hasNoDrafts()) return tell({ ...review, copy: { none: NO_COPY_IN_CLOUD } });
@@ -163,17 +193,18 @@ export function createDomainRoute(ports: DomainRoutePorts) {
     async confirm(): Promise<void> {
       const { notice } = snapshot();
       if (notice.kind !== 'review' || notice.copy === 'saving') return;
-      const known = status.snapshot();
-      if (!send || (known.kind === 'ready' && !known.status.available)) {
-        return refuse((known.kind === 'ready' && known.status.reason) || UNAVAILABLE);
-      }
+      // Whether it can leave the main process asks Resend at this moment.
+      if (!send) return refuse(UNAVAILABLE);
       const { fields, copy } = notice;
       const { accountId, draft } = session.snapshot();
       const { draftId } = draft;
       const attachmentCount = filesOf(draft).length;
       tell({ kind: 'sending', fields, copy });
       await session.sendBy(async () => {
-        const answer = await send({ ...fields, accountId, draftId, attachmentCount }).catch(
+        const answering = send({ ...fields, accountId, draftId, attachmentCount });
+        // Not before: the main process would take the mark for all that is known of the letter.
+        markAsLeaving(marks, { draft, accountId });
+        const answer = await answering.catch(
           // The main process may have posted it all the same.
           (error: unknown): DomainSendComposeResult => ({
             ok: false,
@@ -181,6 +212,7 @@ export function createDomainRoute(ports: DomainRoutePorts) {
             outcome: 'unknown',
           }),
         );
+        unmark(marks, draft);
         if (answer.ok) {
           writeDomainFrom(fields.from);
           tell({ kind: 'sent', fields, copy, sendId: answer.sendId, receiptId: answer.receipt.id });
@@ -213,11 +245,12 @@ function filesOf(draft: ComposerDraft) {
 
 const addressesOf = (chips: readonly RecipientChip[]) => chips.filter(({ valid }) => valid).map(({ email }) => email);
 
-/** A name with a comma reads as two senders, unless it stands in quotes. */
-const withQuotedName = (from: string): string =>
-  from.replace(/^\s*([^"<>]*[,;][^"<>]*?)\s*(<[^<>]+>)\s*$/, (_, name: string, address: string) => {
-    return `${quotedName(name)} ${address}`;
-  });
+/** A name with a comma reads as two senders, unless it stands in quotes. In those there is no place for others. */
+function withQuotedName(from: string): string {
+  const [, name = '', address = ''] = /^([^<>]*)(<[^<>]+>)\s*$/.exec(from) ?? [];
+  if (!/["\\,;]/.test(name) || /^\s*"[^"\\]*"\s*$/.test(name)) return from;
+  return `"${name.trim().replaceAll('"', "'").replaceAll('\\', '')}" ${address}`;
+}
 
 /** As the last letter that left from a domain; for the first one, who its writer is in the mailbox. */
 function suggestedFrom({ fromAddress, fromName }: ComposerDraft, domains: readonly string[]): string {

@@ -3,7 +3,7 @@
 import { moveFocus } from '../focus.ts';
 import { typedAhead } from './typedAhead.ts';
 
-export const TEXT = '[aria-label="Message body"]';
+const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
 
 /** From bar to bar, and round again. Without a bar there may still be the letter that was left for the list. */
@@ -15,9 +15,13 @@ export function goToNextBar(): void {
   else if (!goToOpenText()) typedAhead.interrupt();
 }
 
+/** Where one goes on in a letter: a review in its place covers the text, and where somebody wrote before. */
+export const placeIn = (letter: Element | null, written?: HTMLElement | null): HTMLElement | null =>
+  letter?.querySelector<HTMLElement>('.domain-review') ?? written ?? letter?.querySelector<HTMLElement>(TEXT) ?? null;
+
 /** Into the letter that is unfolded, if there is one. */
 export function goToOpenText(): boolean {
-  const text = document.querySelector<HTMLElement>(`.letter-sheet:not([hidden]) ${TEXT}`);
-  moveFocus(text);
-  return text !== null;
+  const place = placeIn(document.querySelector('.letter-sheet:not([hidden])'));
+  moveFocus(place);
+  return place !== null;
 }

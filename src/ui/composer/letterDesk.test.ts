@@ -378,7 +378,9 @@ test('confirmed letters fold and keep no other waiting; each can be taken back, 
   await pass(5000);
   assert.equal(stack().length, 3, 'nothing goes from under the pointer');
   desk.pointAt(false);
-  assert.deepEqual(stack(), ['[Third written]', 'First written']);
+  assert.equal(stack().length, 3, 'nor from under a letter that is being written');
+  desk.fold();
+  assert.deepEqual(stack(), ['Third written', 'First written']);
   desk.unfold(letter('First'));
   assert.deepEqual(
     [stack(), post.questions],

@@ -119,13 +119,17 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let restToastId = '';
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
-  /** Whose bars have said enough, and stay only because somebody points at them. */
+  /** Whose bars have said enough. They stay while somebody points at them or writes above them, for all that stands there would move. */
   const overdue = new Set<OpenLetter>();
   let isPointedAt = false;
 
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
   const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
   const unfoldedLetter = () => snapshot().unfolded;
+  function dropOverdue(): void {
+    if (!isPointedAt && !unfoldedLetter()) overdue.forEach((letter) => remove(letter));
+  }
+  subscribe(dropOverdue);
   const letterOf = (session: ComposerSession) => snapshot().letters.find((one) => one.session === session);
   const withDraft = (draftId: string) => snapshot().letters.find((one) => draftIdOf(one) === draftId);
 
@@ -262,6 +266,13 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     });
   }
 
+  function sayFarewell(letter: OpenLetter): void {
+    // Whoever reads what came of it closes it.
+    if (unfoldedLetter() === letter) return;
+    overdue.add(letter);
+    dropOverdue();
+  }
+
   /** To whoever can't see its bar. The keyboard is in the mail by then, or in another letter. */
   function tell(letter: OpenLetter): void {
     const name = `“${nameOf(letter.session.snapshot().draft)}”`;
@@ -285,12 +296,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     } else if (now === 'left' || now === 'in_outbox') {
       letter.session.leave();
       if (unfoldedLetter() === letter) fold({ isByItself: true });
-      setTimeout(() => {
-        if (isPointedAt) overdue.add(letter);
-        else remove(letter);
-      }, FAREWELL_MS);
-    } else if (now === 'posted') release(letter);
-    else if (now === 'failed' || now === 'written') {
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'posted') {
+      release(letter);
+      setTimeout(() => sayFarewell(letter), FAREWELL_MS);
+    } else if (now === 'failed' || now === 'written') {
       const isAnotherWritten = current !== null && current !== letter;
       if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
@@ -426,7 +436,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** What is told there must not go while somebody points at it: the next thing would come under the pointer. */
     pointAt(isOn: boolean): void {
       isPointedAt = isOn;
-      if (!isOn) overdue.forEach((letter) => remove(letter));
+      dropOverdue();
     },
 
     /** Tells of a letter that an earlier run could not put away. */

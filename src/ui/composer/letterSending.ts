@@ -76,6 +76,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
   });
   const domain = createDomainRoute({
     session,
+    marks,
     sanitize: ports.sanitize,
     send: bridge.settings?.domainSend?.send,
     outboxList: () => bridge.live.outboxList(),

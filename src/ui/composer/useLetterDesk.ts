@@ -21,6 +21,8 @@ export interface LetterDeskOptions {
   tasks: Pick<MailTasks, 'run'>;
   /** The one that the user looks at alone, if there is one: a new letter leaves from there. */
   mailboxInView(): string | null;
+  /** And from there where all are in view. */
+  mailboxOfOpenMail?(): string | undefined;
   /** Nothing but the letter is in this window. */
   isAlone?: boolean;
   onCleared(isByItself: boolean): void;
@@ -42,7 +44,9 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   const mailboxOfNewLetter = useEffectEvent(() => {
     // The last one in there was written from last.
     const lastWriter = Object.keys(lastIdentity).findLast((id) => accounts.some(({ accountId }) => accountId === id));
-    return options.mailboxInView() ?? lastWriter ?? activeAccountId;
+    const openId = options.mailboxOfOpenMail?.();
+    const reader = accounts.find(({ accountId, writable }) => accountId === openId && writable !== false);
+    return options.mailboxInView() ?? reader?.accountId ?? lastWriter ?? activeAccountId;
   });
   const onCleared = useEffectEvent(options.onCleared);
   const [desk] = useState(() => {

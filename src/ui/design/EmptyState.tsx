@@ -18,7 +18,7 @@ export function EmptyState({ title, hint, visual, icon, action }: EmptyStateProp
   return (
     <div className="tavren-empty" role="note" data-in-passing>
       {icon ? <span aria-hidden="true">{icon}</span> : visual && <EmptyStateVisual visual={visual} />}
-      <h2>{title}</h2>
+      <h2 tabIndex={-1}>{title}</h2>
       {hint && <p>{hint}</p>}
       {action && <div className="tavren-empty-action">{action}</div>}
     </div>
@@ -37,7 +37,7 @@ export function ReadFailure({ what, message, onRetry }: ReadFailureProps) {
   return (
     <div className="tavren-empty" role="alert" data-in-passing>
       <EmptyStateVisual visual={{ state: 'read_failed' }} />
-      <h2>{`Couldn’t load ${what}`}</h2>
+      <h2 tabIndex={-1}>{`Couldn’t load ${what}`}</h2>
       {message && <p>{message}</p>}
       {onRetry && (
         <div className="tavren-empty-action">

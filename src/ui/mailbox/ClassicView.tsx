@@ -69,6 +69,8 @@ export interface ClassicViewProps {
   status?: ReactNode;
   /** A letter lies over the mail, which nobody reads meanwhile. */
   isCovered?: boolean;
+  /** What that letter answers or forwards. */
+  answeredId?: string | undefined;
   /** Messages whose answer stands in this window, written or on its way. */
   answeredIds?: readonly string[];
   /** What is loaded, for whoever searches it too. */
@@ -243,6 +245,7 @@ export function ClassicView(props: ClassicViewProps) {
         onCompose={onCompose}
         onOpenAccountSettings={props.onOpenAccountSettings}
         isCovered={props.isCovered === true}
+        answeredId={props.answeredId}
         answeredIds={props.answeredIds}
       />
     </div>

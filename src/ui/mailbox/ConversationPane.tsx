@@ -50,6 +50,8 @@ export interface ConversationPaneProps {
   isMarked: IsMarked;
   /** A letter lies over the conversation. */
   isCovered?: boolean;
+  /** What that letter answers or forwards. */
+  answeredId?: string | undefined;
   /** Messages whose answer stands in this window, written or on its way. */
   answeredIds?: readonly string[] | undefined;
   onCompose?: OnCompose | undefined;
@@ -109,6 +111,9 @@ function OpenConversation(props: OpenConversationProps) {
   const noPlaces = isPlatformAccountId(open?.accountId) && !hasSelection ? ALL_THAT_CLOUD_DOES : undefined;
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
+  const letters = messages.filter(({ isDraft }) => !isDraft);
+  // Whoever answers a letter has read it, but none that comes meanwhile.
+  const isBeingRead = !props.isCovered || letters.at(-1)?.messageId === props.answeredId;
   useAutoMarkRead(
     {
       threadId: open?.threadId ?? null,
@@ -116,7 +121,7 @@ function OpenConversation(props: OpenConversationProps) {
       messageCount: row?.messageCount ?? 0,
       // One that brought only files has an empty text.
       readerBodyRendered:
-        !props.isCovered && messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
+        isBeingRead && messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.run('mark-read', [threadId], { isByItself: true }),
@@ -140,7 +145,6 @@ function OpenConversation(props: OpenConversationProps) {
   const editDraft = () => {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
   };
-  const letters = messages.filter(({ isDraft }) => !isDraft);
   // Whoever looked for one message means that one.
   const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
   useQuoteAhead(onCompose && answered);

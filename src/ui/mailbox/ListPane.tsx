@@ -204,7 +204,7 @@ export function ListPane(props: ListPaneProps) {
           // What a filter takes out of view must not stay selected.
           listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}
-          label={listHeading(selection, accountFilter, accounts)}
+          label={listHeading(selection, accountFilter, accounts, search.isFromAllFolders)}
           onOpen={openThread}
           onEnter={editDraft}
           onAction={act}

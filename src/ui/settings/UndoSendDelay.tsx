@@ -1,32 +1,43 @@
 /** For how long a confirmed message can be taken back. */
 import { useState } from 'react';
-import { readUndoSendDelay, writeUndoSendDelayMs } from '../composer/composePrefs.ts';
-import { Select } from '../design/Field.tsx';
+import { readUndoSendDelay, UNDO_SEND_DELAY_MAX_MS, writeUndoSendDelayMs } from '../composer/composePrefs.ts';
+import { TextField } from '../design/Field.tsx';
 
-const SECONDS = [0, 5, 10, 20, 30];
+const MOST_SECONDS = UNDO_SEND_DELAY_MAX_MS / 1000;
+const NOTES = {
+  invalid_delay: `A whole number of seconds up to ${MOST_SECONDS}. The delay was not changed.`,
+  storage: 'The delay couldn’t be saved. Nothing was changed.',
+};
+
+const storedMs = () => readUndoSendDelay().ms;
 
 export function UndoSendDelay() {
-  // Each change draws anew, and what is drawn is read anew.
-  const [isRefused, setRefused] = useState(false);
-  const [, setChanges] = useState(0);
-  const seconds = readUndoSendDelay().ms / 1000;
-  const options = [...new Set([...SECONDS, seconds])]
-    .sort((a, b) => a - b)
-    .map((value) => ({ value: String(value), label: value === 0 ? 'Off' : `${value} seconds` }));
+  const [text, setText] = useState(() => String(storedMs() / 1000));
+  const [note, setNote] = useState<string>();
+  /** As it was before the field was gone to: of "120", "12" was no wish. */
+  const [beforeMs, setBeforeMs] = useState(storedMs);
+  const change = (typed: string) => {
+    setText(typed);
+    if (!typed) return setNote(undefined);
+    const seconds = Number(typed);
+    const written = writeUndoSendDelayMs(Number.isInteger(seconds) ? seconds * 1000 : Number.NaN);
+    if (!written.ok && written.reason === 'invalid_delay') writeUndoSendDelayMs(beforeMs);
+    setNote(written.ok ? undefined : NOTES[written.reason]);
+  };
   return (
-    <Select
-      label="Undo send"
-      hint={
-        isRefused
-          ? 'The delay couldn’t be saved. Nothing was changed.'
-          : 'A message you have confirmed waits this long, and can be taken back.'
-      }
-      options={options}
-      value={String(seconds)}
-      onChange={(value) => {
-        setRefused(!writeUndoSendDelayMs(Number(value) * 1000).ok);
-        setChanges((count) => count + 1);
-      }}
+    <TextField
+      type="number"
+      label="Undo send delay"
+      className="undo-delay"
+      hint="So many seconds a message that you have confirmed waits and can be taken back. With 0 it leaves at once."
+      min={0}
+      max={MOST_SECONDS}
+      step={1}
+      value={text}
+      {...(note && { error: note })}
+      onFocus={() => setBeforeMs(storedMs())}
+      onChange={({ target }) => change(target.validity.badInput ? 'NaN' : target.value)}
+      onBlur={() => setText(String(storedMs() / 1000))}
     />
   );
 }

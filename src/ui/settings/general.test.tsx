@@ -5,7 +5,7 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { IPC, MAILTO_IPC } from '../../../bridge/channels.ts';
 import type { MailtoDefaultClientState } from '../../../bridge/compose.ts';
 import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
-import { COMPOSE_PREFS_KEY, readAccountComposeFormat } from '../composer/composePrefs.ts';
+import { COMPOSE_PREFS_KEY, readAccountComposeFormat, readUndoSendDelayMs } from '../composer/composePrefs.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { GeneralSection } from './GeneralSection.tsx';
 
@@ -46,6 +46,22 @@ test('the switch for mail links says what the operating system really does', asy
   await toggle('Default email app');
   assert.ok(screen.getByText('Could not change the default mail app. Nothing was applied.'));
   assert.equal(isOn('Default email app'), true);
+});
+
+test('the undo delay is any number of seconds; one that is refused leaves the one before', async () => {
+  await openGeneral();
+  const field = screen.getByLabelText<HTMLInputElement>('Undo send delay');
+  assert.equal(field.value, '10');
+  const type = (value: string) => fireEvent.change(field, { target: { value } });
+  fireEvent.focus(field);
+  type('1');
+  type('12');
+  assert.equal(readUndoSendDelayMs(), 12_000);
+  type('120');
+  assert.ok(screen.getByRole('alert').textContent.includes('The delay was not changed.'));
+  assert.equal(readUndoSendDelayMs(), 10_000);
+  fireEvent.blur(field);
+  assert.equal(field.value, '10');
 });
 
 test('one mailbox writes plain text and the others go on as they were', async () => {

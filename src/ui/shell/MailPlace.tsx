@@ -43,6 +43,7 @@ export function MailPlace({ go, letters, firstRun }: MailPlaceProps) {
       knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
       onCompose={requestCompose}
       isCovered={letters.isUnfolded}
+      answeredId={letters.answeredId}
       answeredIds={letters.answeredIds}
       letters={letters.desk && <StackOverMail desk={letters.desk} />}
       status={

@@ -251,7 +251,7 @@ test('the keyboard stays with the list when a mailbox is removed, and with what 
   await remove('ada');
   await waitFor(() => assert.equal(focused(), 'Mailboxes'));
   await remove('bob');
-  await waitFor(() => assert.equal(focused(), 'Add a mailbox'));
+  await waitFor(() => assert.equal(focused(), 'No mailbox connected yet'));
 });
 
 test('a click on a notification leads to its conversation, out of another place and another mailbox', async () => {

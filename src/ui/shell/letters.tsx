@@ -5,7 +5,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { useComposeRequests, type ComposeListener } from '../composer/composeBus.ts';
 import { useComposerHostHotkeys } from '../composer/composerHost.ts';
 import { goToOpenText } from '../composer/letterBars.ts';
-import type { LetterDesk } from '../composer/letterDesk.ts';
+import type { LetterDesk, OpenLetter } from '../composer/letterDesk.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { leaveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
@@ -29,6 +29,7 @@ export function useLettersOverMail(toMail: () => void) {
   const { desk, setDesk, open } = useDesk();
   const written = desk ?? NO_LETTERS;
   const isUnfolded = useSyncExternalStore(written.subscribe, () => written.snapshot().unfolded !== null);
+  const answeredId = useSyncExternalStore(written.subscribe, () => answeredBy(written.snapshot().unfolded)[0]);
   const answeredIds = useAnsweredIds(written);
   useEffect(() => (desk ? foldForReading(mailboxOfPage(), desk) : undefined), [desk]);
   useComposeRequests((mode, coming, claim, words) => {
@@ -36,7 +37,7 @@ export function useLettersOverMail(toMail: () => void) {
     open(mode, coming, claim, words);
   });
   useComposerHostHotkeys();
-  return { desk, setDesk, isUnfolded, answeredIds };
+  return { desk, setDesk, isUnfolded, answeredId, answeredIds };
 }
 
 /** The desk once it is there. What was asked for before is opened then. */
@@ -54,13 +55,13 @@ function useDesk() {
   return { desk, setDesk, open };
 }
 
-/** What the letters of this window answer or forward. The same array for as long as it holds the same. */
+/** What a letter answers or forwards. */
+const answeredBy = (letter: Pick<OpenLetter, 'opening'> | null): string[] =>
+  letter && 'source' in letter.opening.mode ? [letter.opening.mode.source.messageId] : [];
+
+/** Of all letters of this window. The same array for as long as it holds the same. */
 function useAnsweredIds({ subscribe, snapshot }: typeof NO_LETTERS): readonly string[] {
-  const ids = useSyncExternalStore(subscribe, () =>
-    JSON.stringify(
-      snapshot().letters.flatMap(({ opening: { mode } }) => ('source' in mode ? mode.source.messageId : [])),
-    ),
-  );
+  const ids = useSyncExternalStore(subscribe, () => JSON.stringify(snapshot().letters.flatMap(answeredBy)));
   return useMemo(() => JSON.parse(ids) as string[], [ids]);
 }
 
@@ -80,6 +81,8 @@ function mailboxInView(): string | null {
   return accountFilter ?? selection?.accountId ?? null;
 }
 
+const mailboxOfOpenMail = () => mailboxOfPage().state.snapshot().open?.accountId;
+
 /** The keyboard goes on in the list, unless it is somewhere else by now. */
 function returnToMail(isByItself: boolean): void {
   const { activeElement } = document;
@@ -95,6 +98,7 @@ export function DeskOverMail({ setDesk }: Pick<LettersOverMail, 'setDesk'>) {
     <LetterDeskOfWindow
       tasks={mailboxOfPage().tasks}
       mailboxInView={mailboxInView}
+      mailboxOfOpenMail={mailboxOfOpenMail}
       onCleared={returnToMail}
       onReady={setDesk}
     />

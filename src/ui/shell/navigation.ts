@@ -113,12 +113,11 @@ export function useOpenView({ peek, canOpen }: Pick<Navigation, 'peek' | 'canOpe
   return opened !== null && canOpen(opened) ? opened : null;
 }
 
+/** Never to a button: the next key, meant for what is gone, would begin something. */
 function focusPage(): void {
   const page = document.querySelector('.tavren-main');
-  for (const start of ['.tavren-peek', 'h1', '[role="listbox"]', 'button']) {
-    const found = page?.querySelector<HTMLElement>(start);
-    if (found) return moveFocus(found);
-  }
+  const starts = ['.tavren-peek', 'h1', '[role="listbox"]', 'h2'];
+  moveFocus(starts.map((start) => page?.querySelector<HTMLElement>(start)).find(Boolean));
 }
 
 /**

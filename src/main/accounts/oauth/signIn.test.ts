@@ -170,6 +170,7 @@ test('a mailbox signs in, is kept with its tokens, comes back with every engine,
     },
   } satisfies AccountConfig);
   assert.deepEqual(app.kept(), [[ID], [ID]]);
+  assert.equal(app.accounts.nativeAccounts()[0]?.account_id, ID);
 
   app.accounts.replay();
   await settle();

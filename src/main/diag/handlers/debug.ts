@@ -1,11 +1,11 @@
 /** Shows the window as it is: its picture, its console, what is open, and, where that was asked for, the answers of code in it. */
-import { isNonEmptyText } from '../../../../bridge/values.ts';
+import { fieldsOf, isNonEmptyText } from '../../../../bridge/values.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import type { ConsoleLine } from '../consoleBuffer.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json } from '../router.ts';
 import type { DiagUiStateSnapshot } from '../uiStateSnapshot.ts';
-import { leadingInteger } from './requestBody.ts';
+import { parseJson, tailOf } from './requestBody.ts';
 
 export interface DebugSeam {
   saveScreenshot(): Promise<{ path: string; bytes: number; width: number; height: number }>;
@@ -22,7 +22,6 @@ export interface DebugSeam {
 
 export const DIAG_EVAL_RESULT_MAX_CHARS = 16_384;
 export const MAX_EVAL_CODE_BYTES = 65_536;
-const DEFAULT_TAIL = 200;
 const MAX_TAIL = 2000;
 const LONGEST_DETAIL = 2000;
 
@@ -48,21 +47,6 @@ export function capDiagEvalResult(raw: unknown): unknown {
 
 const bounded = (text: string) => (text.length > LONGEST_DETAIL ? `${text.slice(0, LONGEST_DETAIL)}…` : text);
 
-function tailOf(asked: string | null): number {
-  const count = leadingInteger(asked) ?? 0;
-  return count > 0 ? Math.min(count, MAX_TAIL) : DEFAULT_TAIL;
-}
-
-/** Null for what is no JSON object. */
-function parseFields(body: string): Record<string, unknown> | null {
-  try {
-    const parsed: unknown = JSON.parse(body.trim() || '{}');
-    return typeof parsed === 'object' && parsed !== null ? (parsed as Record<string, unknown>) : {};
-  } catch {
-    return null;
-  }
-}
-
 export const makeRegisterDebug =
   (seam: DebugSeam | null): DiagHandler =>
   (router) => {
@@ -86,7 +70,7 @@ export const makeRegisterDebug =
     const addTail = (path: string, read: (own: DebugSeam, count: number) => ConsoleLine[]) =>
       router.add('GET', path, (_request, response, { query }) => {
         if (!seam) return off(response);
-        const lines = read(seam, tailOf(query.get('tail')));
+        const lines = read(seam, tailOf(query.get('tail'), MAX_TAIL));
         return json(response, 200, { ok: true, count: lines.length, lines });
       });
     addTail('/debug/console', (own, count) => own.consoleTail(count));
@@ -100,7 +84,7 @@ export const makeRegisterDebug =
 
     router.add('POST', '/debug/devtools', (_request, response, { body }) => {
       if (!seam) return off(response);
-      const { action } = parseFields(body) ?? {};
+      const { action } = fieldsOf(parseJson(body));
       if (action === 'open') seam.openDevTools();
       else if (action === 'close') seam.closeDevTools();
       else return refuse(response, 400, 'bad_action', "action must be 'open' or 'close'");
@@ -110,12 +94,13 @@ export const makeRegisterDebug =
     router.add('POST', '/debug/eval', async (_request, response, { body }) => {
       if (!seam) return off(response);
       if (!seam.evalJs) {
-        const detail = 'set TAVREN_MAIL_DIAG_ALLOW_EVAL=1 to enable running code in the window';
+        const detail =
+          'set TAVREN_MAIL_DIAG_ALLOW_EVAL=1 to enable running code in the window; a packaged program needs TAVREN_MAIL_DIAG_ALLOW_EVAL_PACKAGED=1 as well';
         return refuse(response, 403, 'eval_disabled', detail);
       }
-      const fields = parseFields(body);
-      if (!fields) return refuse(response, 400, 'bad_json');
-      const { code } = fields;
+      const parsed = parseJson(body);
+      if (parsed === undefined) return refuse(response, 400, 'bad_json');
+      const { code } = fieldsOf(parsed);
       if (!isNonEmptyText(code)) return refuse(response, 400, 'bad_code', 'body.code (non-empty string) required');
       if (Buffer.byteLength(code) > MAX_EVAL_CODE_BYTES) return refuse(response, 413, 'code_too_large');
       try {

@@ -1,12 +1,13 @@
 /** Shows the mail engine, starts it anew, and asks it what changes nothing. */
 import { readFileSync } from 'node:fs';
-import { isNonEmptyText, isObject, isRecord } from '../../../../bridge/values.ts';
+import { isNonEmptyText, isObject } from '../../../../bridge/values.ts';
 import type { ClientCommand } from '../../../engine/commands.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import { isAbsentError } from '../../secrets/storeRead.ts';
 import type { DiagContext, DiagHandler } from '../diagContext.ts';
 import { json, sendError } from '../router.ts';
-import { bodyFields, leadingInteger } from './requestBody.ts';
+import { forwardToEngine, WHILE_ERASING } from './engineAnswer.ts';
+import { bodyFields, tailOf } from './requestBody.ts';
 import { forbiddenConfig } from './testAccounts.ts';
 
 /** `fetch_thread` brings the texts of a conversation here, and changes nothing where they lie. */
@@ -33,8 +34,7 @@ export const BLOCKED: readonly string[] = [
   'cloud_push_lifecycle',
 ];
 
-export const DEFAULT_TAIL = 200;
-export const MAX_TAIL = 5000;
+const MAX_TAIL = 5000;
 
 class BadCommand extends Error {}
 
@@ -91,11 +91,6 @@ export function buildReadCommand(verb: ReadCommand, fields: Fields, requestId: (
   return { command: verb, request_id: requestId(), ...rest } as ClientCommand;
 }
 
-function tailOf(asked: string | null): number {
-  const count = leadingInteger(asked) ?? 0;
-  return count > 0 ? Math.min(count, MAX_TAIL) : DEFAULT_TAIL;
-}
-
 function lastLines(path: string, count: number): string[] {
   try {
     const lines = readFileSync(path, 'utf8').split('\n');
@@ -117,7 +112,7 @@ export const registerEngine: DiagHandler = (router, context) => {
 
   router.add('GET', '/engine/log', (_request, response, { query }) => {
     const path = context.engineLogPath;
-    const tail = tailOf(query.get('tail'));
+    const tail = tailOf(query.get('tail'), MAX_TAIL);
     try {
       return json(response, 200, { path, tail, lines: lastLines(path, tail) });
     } catch (error) {
@@ -153,20 +148,3 @@ export const registerEngine: DiagHandler = (router, context) => {
     return forwardToEngine(context, response, command);
   });
 };
-
-export const WHILE_ERASING = 'all local mail is being erased; nothing was done';
-
-/** Answers with what the engine says. */
-export async function forwardToEngine(
-  { supervisor }: Pick<DiagContext, 'supervisor'>,
-  response: Parameters<typeof json>[0],
-  command: ClientCommand,
-): Promise<void> {
-  let event: unknown;
-  try {
-    event = await supervisor.sendCommand(command);
-  } catch (error) {
-    return sendError(response, 502, 'engine_error', failureText(error, 'the engine did not answer'));
-  }
-  return json(response, 200, { command: command.command, event: isRecord(event) ? event : null });
-}

@@ -3,6 +3,7 @@ import { isNonEmptyText, isRecord } from '../../../../bridge/values.ts';
 import type { MailToolRunner } from '../../mailTools/mailTool.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json } from '../router.ts';
+import { parseJson } from './requestBody.ts';
 
 export type MailActSeam = MailToolRunner;
 
@@ -58,7 +59,7 @@ export const makeRegisterMailAct =
         return refuse(403, 'capability_disabled', detail);
       }
       if (Buffer.byteLength(body) > MOST_ARGUMENT_BYTES) return refuse(413, 'body_too_large');
-      const parsed = parse(body);
+      const parsed = parseJson(body) ?? null;
       if (parsed === null) return refuse(400, 'bad_json');
       const { tool, args = {} } = isRecord(parsed) ? parsed : {};
       if (!isNonEmptyText(tool)) return refuse(400, 'bad_tool', 'body.tool (string) required');
@@ -103,13 +104,3 @@ export const makeRegisterMailAct =
       }
     });
   };
-
-/** Null for what is no JSON, and for null itself. */
-function parse(body: string): unknown {
-  if (body.trim() === '') return {};
-  try {
-    return JSON.parse(body);
-  } catch {
-    return null;
-  }
-}

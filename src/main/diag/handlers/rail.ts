@@ -27,7 +27,7 @@ const gateOf = (gate: string, isPassed: boolean, detail: string): Gate => ({
 });
 
 export function traceRail(accountId: string, registries: AllRegistries, { status, env }: DiagContext) {
-  const holder = holderOf(registries, accountId);
+  const holder = holderOf(registries, accountId, ['platform', 'engine', 'native']);
   const { unavailable: registriesUnavailable } = registries;
   const isUnknown = !holder && registriesUnavailable.length > 0;
   const found: Gate = {
@@ -41,14 +41,14 @@ export function traceRail(accountId: string, registries: AllRegistries, { status
   };
   const { summary } = holder ?? {};
   const isLinked = summary !== undefined && (summary.source === 'platform' || isPlatformShapedAccountId(accountId));
-  const { oauth_provider: provider } = fieldsOf(summary);
+  // Only the cloud's own list names it; null is one that the engine doesn't serve.
+  const provider = fieldsOf(summary)['oauth_provider'] as string | null | undefined;
   const { phase } = status();
   const gates = [
     found,
-    gateOf('platform_source', isLinked, isLinked ? 'linked in the cloud' : 'not linked in the cloud'),
-    // Only the cloud's own list names it.
-    ...(isLinked && typeof provider === 'string'
-      ? [gateOf('provider', ENGINE_RAIL_PROVIDERS.has(provider), `its provider is ${provider}`)]
+    gateOf('platform_source', isLinked, isLinked ? 'linked in the cloud' : 'not known as linked in the cloud'),
+    ...(isLinked && provider !== undefined
+      ? [gateOf('provider', ENGINE_RAIL_PROVIDERS.has(provider ?? ''), `its provider is ${provider ?? 'another one'}`)]
       : []),
     gateOf(
       'rail_flag',
@@ -58,18 +58,19 @@ export function traceRail(accountId: string, registries: AllRegistries, { status
     gateOf('engine_running', phase === 'running', `the engine is ${phase}`),
   ];
   const routing = !holder ? 'unknown' : gates.every(({ verdict }) => verdict === 'pass') ? 'engine' : 'platform';
+  const isReadHere = routing === 'engine' || (holder && !isLinked);
   const route: Gate = {
     gate: 'body_read_route',
-    verdict: routing === 'unknown' ? 'unknown' : 'pass',
-    detail: {
-      engine: 'texts come from the engine store of this computer',
-      platform: 'texts come from where the mailbox lies: the cloud for a linked one',
-      unknown: 'nobody reads an account that is not there',
-    }[routing],
+    verdict: holder ? 'pass' : 'unknown',
+    detail: isReadHere
+      ? 'texts come from the engine store of this computer'
+      : holder
+        ? 'texts come from the cloud'
+        : 'nobody is known to read this account',
   };
   return {
     accountFound: holder !== undefined,
-    accountSource: summary?.source ?? null,
+    accountSource: isLinked ? 'platform' : (summary?.source ?? null),
     routing,
     gates: [...gates, route],
     registriesUnavailable,

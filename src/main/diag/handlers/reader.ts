@@ -4,7 +4,7 @@ import { clampPage, DEFAULT_SEARCH_LIMIT } from '../../../data/readerPort.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json, sendError } from '../router.ts';
-import { WHILE_ERASING } from './engine.ts';
+import { WHILE_ERASING } from './engineAnswer.ts';
 import { bodyFields, leadingInteger } from './requestBody.ts';
 
 export const DEFAULT_THREADS_LIMIT = 50;

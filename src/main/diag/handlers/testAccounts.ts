@@ -1,12 +1,15 @@
 /** Which mailboxes may be added and removed from outside, and what the engine may be told of one. */
 import { fieldsOf, isNonEmptyText } from '../../../../bridge/values.ts';
 import { isPlatformShapedAccountId } from '../../../engine/accounts.ts';
-import { REGISTRY_SOURCES, rowsOf, type AllRegistries } from './accountsRead.ts';
+import { describeUnavailable, REGISTRY_SOURCES, rowsOf, type AllRegistries } from './accountsRead.ts';
 
 const TEST_ID_ALLOWLIST: ReadonlySet<string> = new Set(['local:diag-test-1', 'local:diag-test-2']);
 
 export const TEST_ACCOUNT_RULE =
   "only test accounts may be changed here: an address that begins with 'test+', or the id local:diag-test-1 or local:diag-test-2";
+
+/** Each start forgets them, and not their mail. */
+const NOT_KNOWN = 'this one is not known now, and can be removed after it was added again';
 
 const isTestAddress = (email: unknown) => typeof email === 'string' && /^test\+[^@]*@[^@]+$/i.test(email);
 
@@ -40,9 +43,19 @@ export function obstacleToAdding(config: object, registries: AllRegistries): str
   return isFree ? undefined : `'${accountId}' is no test account`;
 }
 
-/** By the address that it was set up with, whatever a caller says. */
-export function mayBeRemoved(accountId: string, registries: AllRegistries): boolean {
-  if (isTestId(accountId)) return true;
-  const addresses = addressesOf(accountId, registries) ?? [];
-  return addresses.length > 0 && addresses.every(isTestAddress);
+/**
+ * The same for removing it. It goes by the address that it was set up with, whatever a caller says. One that was `added` here
+ * is no longer known once the engine has started anew, and its mail is still there.
+ */
+export function obstacleToRemoving(
+  accountId: string,
+  registries: AllRegistries,
+  added: ReadonlySet<string>,
+): string | undefined {
+  if (isTestId(accountId)) return undefined;
+  const addresses = addressesOf(accountId, registries);
+  if (!addresses)
+    return `${describeUnavailable(registries.unavailable)}: nobody can tell whether this is a test account`;
+  if (!addresses.every(isTestAddress)) return TEST_ACCOUNT_RULE;
+  return addresses.length > 0 || added.has(accountId) ? undefined : `${TEST_ACCOUNT_RULE}; ${NOT_KNOWN}`;
 }

@@ -16,7 +16,7 @@ export function NewEventButton({ store, isSmall = false, className }: NewEventBu
   const state = useSyncExternalStore(store.subscribe, store.snapshot);
   const isOff = !useIsCalendarThere(store) || !listedAccounts(state).some(isWritable);
   if (!desk.isWired()) return null;
-  const shared = { className, disabled: isOff, 'aria-disabled': isOff || undefined, onClick: desk.openNew };
+  const shared = { className, disabled: isOff, 'aria-disabled': isOff || undefined, onClick: () => desk.openNew() };
   if (isSmall) return <IconButton {...shared} look="plain" icon="calendar-add" label="New event" shortcut="N" />;
   return (
     <Button {...shared} icon="calendar-add" data-tooltip="New event" data-tooltip-shortcut="N">

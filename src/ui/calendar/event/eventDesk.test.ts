@@ -104,11 +104,35 @@ test('a new event is written as it was confirmed, under one id over every try, a
   assert.deepEqual([desk.snapshot().composer, calendar.snapshot().selected?.title], [null, 'Load test']);
 });
 
-test('whoever looks at another day begins a new event there', async () => {
+test('a new event begins on a day that is shown, and is shown wherever it was saved to', async () => {
   const { calendar, desk } = await open();
-  calendar.openDay('2026-11-13');
+  const begin = (day?: string) => {
+    desk.openNew(day);
+    const { initial } = desk.snapshot().composer!;
+    desk.closeComposer();
+    return initial.startLocal;
+  };
+  const shown = [
+    begin(),
+    (calendar.setMode('month'), begin()),
+    begin('2026-11-30'),
+    (calendar.step(1), begin()),
+    (calendar.setMode('week'), begin()),
+    (calendar.openDay('2026-11-13'), begin()),
+  ];
+  const morning = (day: string) => `${day}T09:00`;
+  assert.deepEqual(shown, [
+    undefined,
+    undefined,
+    ...['2026-11-30', '2026-12-05', '2026-12-05', '2026-11-13'].map(morning),
+  ]);
+
   desk.openNew();
-  assert.equal(desk.snapshot().composer?.initial.startLocal, '2026-11-13T09:00');
+  // As its server has it, on the 5th.
+  await desk.save(accepted(desk.snapshot().composer!.initial, { title: 'Load test' }));
+  const { mode, anchor, selected } = calendar.snapshot();
+  assert.deepEqual([mode, anchor, selected?.title], ['day', '2026-11-05', 'Load test']);
+  toasts.clear();
 });
 
 test('without a yes nothing is written', async () => {

@@ -14,7 +14,7 @@ import { stayIn } from '../../place.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { watchUnsaved } from '../../unsavedWork.ts';
 import { isWritable, ownGuest, wireToDisplayEvent } from '../calendarData.ts';
-import { sameEvent, titleOf } from '../calendarModel.ts';
+import { isInPeriod, sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayEvent } from '../types.ts';
@@ -149,7 +149,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     const event = take(record, accountId);
     if (!event) return;
     if (!hasDetails) change({ justSaved: event });
-    calendar.select(event);
+    calendar.show(event);
   }
 
   const unsaved = () => {
@@ -240,14 +240,15 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     isWired: (): boolean => bridge() !== null,
 
     /** False where no calendar takes one. While nobody knows, as when the engine starts again, it can be written all the same. */
-    openNew(): boolean {
-      const { accounts, mode, anchor, today, zone } = calendar.snapshot();
+    openNew(wantedDay?: string): boolean {
+      const { accounts, today, zone, ...period } = calendar.snapshot();
       const writable = listedAccounts({ accounts }).filter(isWritable);
       const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
       if ((accounts.kind === 'listed' && !account) || snapshot().composer || !bridge()) return false;
       const accountId = account?.accountId ?? '';
-      // Whoever looks at another day plans something for it.
-      const times = mode === 'day' && anchor !== today ? morningOf(anchor) : {};
+      // Whoever looks at other days plans something for them.
+      const day = wantedDay ?? (isInPeriod(today, period) ? today : period.anchor);
+      const times = day === today ? {} : morningOf(day);
       const initial = { accountId, eventId: newEventId(now()), zone, ...times };
       typedAhead.arrive();
       change({ composer: { mode: 'create', initial, written: {} }, fault: null });

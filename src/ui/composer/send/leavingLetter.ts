@@ -11,19 +11,26 @@ export type SendMarks = Pick<TavrenComposeBridge, 'forgetPendingSend' | 'keepPen
 
 export const addressesOf = ({ to }: ComposerDraft) => to.filter(({ valid }) => valid).map(({ email }) => email);
 
-/** Should the program end before anybody knows how far the letter came, the next start says so. */
-export function markSend(
-  marks: SendMarks,
-  { draft, accountId }: { draft: ComposerDraft; accountId: AccountId },
-  before: SendGateState,
-  state: SendGateState,
-): void {
+interface Leaving {
+  draft: ComposerDraft;
+  accountId: AccountId;
+}
+
+/** Its window waits for it. Should the program end before anybody knows how far it came, the next start says so. */
+export function markAsLeaving(marks: SendMarks, { draft, accountId }: Leaving): void {
   const { draftId: id, subject } = draft;
   const now = Date.now();
+  const record = { id, accountId, to: addressesOf(draft), subject, armedAt: now, dueAt: now };
+  marks.keepPendingSend({ ...record, status: 'firing' }).catch(() => {});
+}
+
+export const unmark = (marks: SendMarks, { draftId }: ComposerDraft): void =>
+  void marks.forgetPendingSend(draftId).catch(() => {});
+
+export function markSend(marks: SendMarks, letter: Leaving, before: SendGateState, state: SendGateState): void {
   if (state.phase === 'confirming' && before.phase === 'previewing' && before.sendAt === undefined) {
-    const record = { id, accountId, to: addressesOf(draft), subject, armedAt: now, dueAt: now };
-    marks.keepPendingSend({ ...record, status: 'firing' }).catch(() => {});
-  } else if (before.phase === 'confirming') marks.forgetPendingSend(id).catch(() => {});
+    markAsLeaving(marks, letter);
+  } else if (before.phase === 'confirming') unmark(marks, letter.draft);
 }
 
 /** True only for what the outbox shows afterwards. */

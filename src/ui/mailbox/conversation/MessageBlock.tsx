@@ -53,6 +53,7 @@ const FIRST_CHOICES: MessageChoices = {
   hasRevealedImages: false,
   showsOriginal: false,
   showsTrimmed: false,
+  shownTimes: 1,
   showsDetails: false,
   isPlain: false,
   isAsReceived: false,
@@ -130,13 +131,13 @@ function OpenMessage(props: OpenMessageProps) {
   const { showsDetails, isPlain } = choices;
   const bodyRef = useRef<HTMLDivElement>(null);
   const isDrawn = useNearView(bodyRef, props.mayWait, props.isSearched);
-  const whole = preparation.body(message, threadSubject);
+  const whole = preparation.body(message, threadSubject, choices.shownTimes);
   const safeLetter = useLetterWithoutOrders(message);
   const isSafe = safeLetter !== undefined && !choices.isAsReceived;
   const body = isSafe
-    ? preparation.body(safeLetter, threadSubject)
+    ? preparation.body(safeLetter, threadSubject, choices.shownTimes)
     : isPlain
-      ? preparation.plainText(message, threadSubject)
+      ? preparation.plainText(message, threadSubject, choices.shownTimes)
       : whole;
 
   const { onRenderedHtml } = services;

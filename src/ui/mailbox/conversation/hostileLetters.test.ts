@@ -11,8 +11,10 @@ import { createPreparation } from './preparedMessage.ts';
 import { createSurvivedLetters } from './survivedLetters.ts';
 
 const renderer = new MessageRenderer(window);
-const prepare = (bodyHtml: string) =>
-  createPreparation(renderer).body({ references: ['<a@b>'], bodyHtml, bodyText: '' } as unknown as ReaderMessageVM, '');
+const prepare = (bodyHtml: string, times?: number) => {
+  const message = { references: ['<a@b>'], bodyHtml, bodyText: '' } as unknown as ReaderMessageVM;
+  return createPreparation(renderer).body(message, '', times);
+};
 
 const LENGTH = 300_000;
 const many = (text: string) => text.repeat(LENGTH / text.length);
@@ -40,11 +42,14 @@ test('tags that never end: the summary is read once', () => {
   for (const tag of ['<style ', '<head>', '<p ']) messageFirstLine({ bodyText: null, bodyHtml: many(tag) });
 });
 
-test('of a letter that nobody can read the beginning is shown, written-in pictures whole', () => {
+test('of a letter that nobody can read the beginning is shown, written-in pictures whole, and more on demand', () => {
   const picture = `<img src="data:image/png;base64,${'A'.repeat(2_000_000)}">`;
-  const [whole, cut] = [prepare(`${picture}<p>end</p>`), prepare(`<p>begin</p>${'x'.repeat(1_000_000)}<p>end</p>`)];
+  const long = `<p>begin</p>${'x'.repeat(1_000_000)}<p>end</p>`;
+  const [whole, cut] = [prepare(`${picture}<p>end</p>`), prepare(long)];
   assert.ok(whole.kind === 'html' && !whole.isCut && whole.html.endsWith('<p>end</p>'));
   assert.ok(cut.kind === 'html' && cut.isCut && cut.html.startsWith('<p>begin</p>') && !cut.html.includes('end'));
+  const asked = prepare(long, 2);
+  assert.ok(asked.kind === 'html' && !asked.isCut && asked.html.endsWith('<p>end</p>'));
 });
 
 test('an endless line is drawn in parts, each with its links whole', () => {

@@ -43,18 +43,19 @@ const showsSomething = (html: string) =>
   textOfMarkup(html).trim() !== '';
 
 export interface Preparation {
-  body(message: ReaderMessageVM, threadSubject: string): PreparedBody;
+  /** Of a very long one, so many times as much as is shown at first. */
+  body(message: ReaderMessageVM, threadSubject: string, times?: number): PreparedBody;
   /** For whoever prefers words alone. */
-  plainText(message: ReaderMessageVM, threadSubject: string): PreparedBody;
+  plainText(message: ReaderMessageVM, threadSubject: string, times?: number): PreparedBody;
   firstLine(message: ReaderMessageVM): string;
 }
 
-/** Far more than anybody reads. Drawing more would hold up the window. */
+/** Far more than most people read. Drawing more would hold up the window, so it takes a wish. */
 const MOST_SHOWN_CHARS = 1_000_000;
 
 /** Pictures that are written into a letter cost little, so they do not count. */
-function beginningOf(body: string): { shown: string; isCut: boolean } {
-  let end = MOST_SHOWN_CHARS;
+function beginningOf(body: string, times: number): { shown: string; isCut: boolean } {
+  let end = MOST_SHOWN_CHARS * times;
   if (body.length > end) {
     for (const { index, 0: picture } of body.matchAll(/data:image\/[^"'\s)>]{1000,}/gi)) {
       if (index > end) break;
@@ -80,8 +81,8 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
   const contextOf = ({ references, subject }: ReaderMessageVM, threadSubject: string) =>
     hasReplyContext({ references, ...(subject !== undefined && { subject }) }, threadSubject);
 
-  function prepareHtml(message: ReaderMessageVM, replyContext: boolean): PreparedHtml | undefined {
-    const { shown, isCut } = beginningOf(message.bodyHtml!);
+  function prepareHtml(message: ReaderMessageVM, replyContext: boolean, times: number): PreparedHtml | undefined {
+    const { shown, isCut } = beginningOf(message.bodyHtml!, times);
     const rendered = renderer.render(shown, { allowStyleBlocks: true });
     if (!showsSomething(rendered.html)) return undefined;
     const { fresh, trimmed } = foldQuoted(rendered.html, 'html', { replyContext });
@@ -104,9 +105,9 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
     };
   }
 
-  function prepareText(message: ReaderMessageVM, replyContext: boolean): PreparedBody {
+  function prepareText(message: ReaderMessageVM, replyContext: boolean, times: number): PreparedBody {
     if (!message.bodyText?.trim()) return { kind: 'empty' };
-    const { shown, isCut } = beginningOf(message.bodyText);
+    const { shown, isCut } = beginningOf(message.bodyText, times);
     const { fresh, trimmed } = foldQuoted(shown, 'text', { replyContext });
     return {
       kind: 'text',
@@ -120,18 +121,18 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
     JSON.stringify([accountId, messageId, bodyRev, part]);
 
   return {
-    body(message, threadSubject) {
+    body(message, threadSubject, times = 1) {
       if (message.bodyHtml === null && message.bodyText === null) return { kind: 'missing' };
       const replyContext = contextOf(message, threadSubject);
-      return bodies(keyOf(message, `html ${replyContext}`), [message.bodyHtml, message.bodyText], () => {
-        const html = message.bodyHtml?.trim() ? prepareHtml(message, replyContext) : undefined;
-        return html ?? prepareText(message, replyContext);
+      return bodies(keyOf(message, `html ${replyContext} ${times}`), [message.bodyHtml, message.bodyText], () => {
+        const html = message.bodyHtml?.trim() ? prepareHtml(message, replyContext, times) : undefined;
+        return html ?? prepareText(message, replyContext, times);
       });
     },
-    plainText(message, threadSubject) {
+    plainText(message, threadSubject, times = 1) {
       const replyContext = contextOf(message, threadSubject);
-      return bodies(keyOf(message, `text ${replyContext}`), [message.bodyText], () =>
-        prepareText(message, replyContext),
+      return bodies(keyOf(message, `text ${replyContext} ${times}`), [message.bodyText], () =>
+        prepareText(message, replyContext, times),
       );
     },
     firstLine: (message) =>

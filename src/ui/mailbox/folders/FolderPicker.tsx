@@ -5,6 +5,7 @@ import { roleOfFolderKey, type FolderRole } from '../../../engine/mail.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { IconName } from '../../graphics/names.ts';
 import { useWaysOut } from '../triage/ActionMenu.tsx';
+import { FolderName } from './FolderName.tsx';
 import { iconOfFolder } from './sidebarModel.ts';
 import { fuzzyMatch } from './unifiedFolders.ts';
 import { moveFocus } from '../../focus.ts';
@@ -43,7 +44,7 @@ export function FolderPicker(props: FolderPickerProps) {
   useWaysOut(frameRef, true, { onLeave: onClose, onEscape: onClose });
 
   const all = useMemo(() => (unavailableReason ? [] : placesOf(folders)), [folders, unavailableReason]);
-  const found = all.filter(({ label, path }) => fuzzyMatch(text, path + label)).sort(byNearness(text));
+  const found = all.filter((place) => fuzzyMatch(text, wholeName(place))).sort(byNearness(text));
   const places = found
     .slice(0, MOST_SHOWN)
     .map((place): Choice => ({ ...place, choose: () => onPick(roleOfFolderKey(place.role), place.label) }));
@@ -102,10 +103,7 @@ export function FolderPicker(props: FolderPickerProps) {
         onClick={choose}
       >
         <DirectedIcon name={icon} />
-        <span className="folder-name">
-          {path && <small>{path}</small>}
-          {label}
-        </span>
+        <FolderName path={path} label={label} />
       </button>
     );
   };
@@ -153,22 +151,25 @@ export function FolderPicker(props: FolderPickerProps) {
 type Place = Omit<Choice, 'choose'> & Pick<FolderTreeItem, 'role'>;
 
 /** All that can be opened, each with its path. Spam has an entry of its own, which also tells the provider. */
-function placesOf(items: readonly FolderTreeItem[], path = ''): Place[] {
+function placesOf(items: readonly FolderTreeItem[], above: readonly string[] = []): Place[] {
+  const path = above.join(' / ');
   return items.flatMap((item) => {
     const { key, role, label, selectable, children } = item;
-    const below = placesOf(children, item.wellKnown ? path : `${path}${label} / `);
+    const below = placesOf(children, item.wellKnown ? above : [...above, label]);
     return selectable && role !== 'spam' ? [{ key, role, label, path, icon: iconOfFolder(item) }, ...below] : below;
   });
 }
 
+const wholeName = ({ path, label }: Pick<Place, 'path' | 'label'>) => (path ? `${path} / ${label}` : label);
+
 /** What begins with the letters comes before what only has them somewhere. Else the order stays. */
 function byNearness(text: string): (one: Place, other: Place) => number {
   const wanted = text.trim().toLowerCase();
-  const distance = ({ label, path }: Place) => {
+  const distance = (place: Place) => {
     if (wanted === '') return 0;
-    const name = label.toLowerCase();
+    const name = place.label.toLowerCase();
     if (name.startsWith(wanted)) return 0;
-    return name.includes(wanted) ? 1 : (path + label).toLowerCase().includes(wanted) ? 2 : 3;
+    return name.includes(wanted) ? 1 : wholeName(place).toLowerCase().includes(wanted) ? 2 : 3;
   };
   return (one, other) => distance(one) - distance(other);
 }

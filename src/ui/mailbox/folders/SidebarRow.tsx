@@ -3,6 +3,7 @@ import { memo, type CSSProperties, type ReactNode } from 'react';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { IconName } from '../../graphics/names.ts';
 import type { CountMark } from './countMark.ts';
+import { FolderName } from './FolderName.tsx';
 import { keepEqual } from './keepEqual.ts';
 
 export interface SidebarRowProps {
@@ -56,11 +57,7 @@ function DrawnRow(props: SidebarRowProps) {
         ) : (
           icon && <DirectedIcon name={icon} />
         )}
-        <span className="folder-name">
-          {path && <small>{path} / </small>}
-          {label}
-        </span>{' '}
-        {mark && <Mark {...mark} />}
+        <FolderName path={path} label={label} /> {mark && <Mark {...mark} />}
       </button>
       {hasToggle && (
         <button

@@ -2,6 +2,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import { moveInMenu } from '../../design/moveInMenu.ts';
+import { FolderName } from '../folders/FolderName.tsx';
 import { useWaysOut } from './ActionMenu.tsx';
 import type { LabelChoice } from './labelChoices.ts';
 import { useFocusReturn } from './useFocusReturn.ts';
@@ -54,7 +55,9 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
           onPointerMove={({ currentTarget }) => moveFocus(currentTarget, { preventScroll: true })}
         >
           <DirectedIcon name="label" />
-          <span className="tavren-menu-label">{choice.name}</span>
+          <span className="tavren-menu-label">
+            <FolderName {...partsOf(choice)} />
+          </span>
         </button>
       ))}
       {choices.length === 0 && (
@@ -64,4 +67,10 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
       )}
     </div>
   );
+}
+
+/** Gmail writes the labels above one into its name. */
+function partsOf({ name }: LabelChoice): { path: string; label: string } {
+  const at = name.lastIndexOf(' / ');
+  return { path: name.slice(0, Math.max(at, 0)), label: at < 0 ? name : name.slice(at + 3) };
 }

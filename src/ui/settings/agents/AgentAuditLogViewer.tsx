@@ -99,7 +99,7 @@ export function summaryOf(entry: AgentAuditLogViewEntry): string {
       return `${entry.method} ${entry.path} · ${entry.status} ${entry.outcome} · ${whoAsked(entry)}`;
     case 'action': {
       const target = [entry.accountId, entry.targetId].filter(Boolean).join(' / ');
-      const who = entry.scope === 'assistant' ? ' · assistant' : '';
+      const who = entry.scope === 'assistant' || entry.scope === 'diagnostics' ? ` · ${entry.scope}` : '';
       return `${entry.tool} · ${entry.outcome}${target && ` · ${target}`}${who}`;
     }
     case 'envelope': {

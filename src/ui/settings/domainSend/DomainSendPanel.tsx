@@ -30,13 +30,13 @@ export function DomainSendPanel({ bridge }: { bridge: TavrenDomainSendBridge | n
 
 function Panel({ bridge }: { bridge: TavrenDomainSendBridge }) {
   const load = useSyncExternalStore(domainSendStatus.subscribe, domainSendStatus.snapshot);
-  const [isReading, setReading] = useState(false);
+  const [isReading, setReading] = useState(true);
   const read = async () => {
     setReading(true);
     await domainSendStatus.load();
     setReading(false);
   };
-  useEffect(() => void domainSendStatus.load(), []);
+  useEffect(() => void domainSendStatus.load().then(() => setReading(false)), []);
   const refresh = (
     <Button size="small" icon="refresh" isBusy={isReading} onClick={() => void read()}>
       Check again
@@ -58,7 +58,10 @@ function Panel({ bridge }: { bridge: TavrenDomainSendBridge }) {
       {load.kind === 'ready' && (
         <>
           <Key status={load.status} bridge={bridge} />
-          <SettingGroup title="Your domains" hint="By what Resend says at this moment.">
+          <SettingGroup
+            title="Your domains"
+            hint={isReading ? 'Asking Resend. Until it answers:' : 'By what Resend says at this moment.'}
+          >
             <Availability status={load.status} />
             {load.status.domains.length > 0 && (
               <ul className="domain-list" aria-label="Domains at Resend">
@@ -77,7 +80,7 @@ function Panel({ bridge }: { bridge: TavrenDomainSendBridge }) {
 
 function Availability({ status: { available, reason, configured } }: { status: DomainSendStatus }) {
   return (
-    <p className="tavren-account-status" role="status">
+    <p className={`tavren-account-status${available ? '' : ' domain-fault'}`} role="status">
       <TavrenIcon name={available ? 'status-success' : configured ? 'status-warning' : 'status-info'} />
       <span>{available ? 'You can send from your own domain.' : reason}</span>
     </p>

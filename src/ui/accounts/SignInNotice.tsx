@@ -1,5 +1,6 @@
-/** Says before anything is typed that no sign-in could be kept, and what helps. */
+/** Says before anything is typed why no sign-in should be given now, and what helps. */
 import { useEffect, useState } from 'react';
+import type { SignInObstacle } from '../../../bridge/accounts.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
 
@@ -8,13 +9,13 @@ const REMEDIES: Partial<Record<string, string>> = {
 };
 const USUAL_REMEDY = 'Sign in to your user account again, then reopen Tavren Mail.';
 
-export function KeychainNotice() {
-  const [isMissing, setMissing] = useState(false);
+export function SignInNotice() {
+  const [obstacle, setObstacle] = useState<SignInObstacle | null>(null);
   const { accounts, platform } = getBridge();
   useEffect(() => {
     let isShown = true;
-    accounts.canKeepSignIns().then(
-      (canKeep) => isShown && setMissing(!canKeep),
+    accounts.signInObstacle().then(
+      (found) => isShown && setObstacle(found),
       () => {
         // The form tells in the end.
       },
@@ -23,7 +24,15 @@ export function KeychainNotice() {
       isShown = false;
     };
   }, [accounts]);
-  if (!isMissing) return null;
+  if (!obstacle) return null;
+  if (obstacle === 'open_window') {
+    return (
+      <Banner tone="warning" title="Diagnostics are on">
+        Other programs may read what is typed here, so type no password. Start Tavren Mail without that to change
+        mailboxes.
+      </Banner>
+    );
+  }
   return (
     <Banner tone="warning" title="No keychain">
       {`Sign-ins are kept with your system’s keychain alone, and none is open. ${REMEDIES[platform] ?? USUAL_REMEDY}`}
