@@ -114,12 +114,12 @@ const TWO_LINES_HOURS = 0.75;
 
 const percent = (share: number) => `${share * 100}%`;
 
-/** Where it stands in its day, with a little room around it. */
+/** Where it stands in its day. Plain shares: whatever has to be reckoned for each event takes its time. */
 export const drawnInDay = ({ fromHour, hours, lane, width, lanes }: Place): CSSProperties => ({
-  top: `calc(${percent(fromHour / GRID_TOTAL_HOURS)} + 1px)`,
-  height: `calc(${percent(hours / GRID_TOTAL_HOURS)} - 2px)`,
-  insetInlineStart: `calc(${percent(lane / lanes)} + ${2 - (6 * lane) / lanes}px)`,
-  width: `calc(${percent(width / lanes)} - ${2 + (6 * width) / lanes}px)`,
+  top: percent(fromHour / GRID_TOTAL_HOURS),
+  height: percent(hours / GRID_TOTAL_HOURS),
+  insetInlineStart: percent(lane / lanes),
+  width: percent(width / lanes),
 });
 
 interface HourEventProps extends EventButtonProps, Place {
@@ -178,11 +178,11 @@ export const MonthChip = memo(function MonthChip({ nameDays, ...props }: EventBu
       {...propsAmongDays(props)}
       data-account-color={accountColorIndex(placed.event.account)}
       data-from-before={(placed.isBand && isFromBefore) || undefined}
+      data-text={placed.isBand || isFromBefore ? undefined : formatClock(placed.fromMs)}
       data-goes-on={(placed.isBand && goesOn) || undefined}
       style={drawnBy({ '--account-color': colorOf(props), '--name-days': nameDays })}
     >
       <span>{nameDays > 0 && titleOf(placed.event)}</span>
-      {!placed.isBand && !isFromBefore && <time data-text={formatClock(placed.fromMs)} />}
     </button>
   );
 });
