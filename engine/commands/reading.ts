@@ -9,7 +9,7 @@ import { inFetchOrder } from '../server/folders.ts';
 import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { INBOX } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
-import { findThreads, foldersToAsk, searchLocal } from '../store/search.ts';
+import { findThreads, foldersToAsk, searchLocal, wantedWords } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { isKnownAccount } from './evidence.ts';
 import { createServerWork } from './serverWork.ts';
@@ -85,8 +85,8 @@ export function createReadingFamily(engine: Engine): CommandFamily {
   }
 
   async function searchServer(mailbox: MailboxRef, query: string): Promise<ThreadHeader[]> {
-    const words = query.match(/[^\s"]+/g);
-    if (!words) return [];
+    const words = wantedWords(query);
+    if (words.length === 0) return [];
     const uids = await onServer(mailbox, async (client) => {
       const found = await client.search(withAll(words), { uid: true });
       if (!found) throw new ServerFailure('refused', 'the server refused the search');

@@ -16,11 +16,14 @@ interface HitRow {
   labels_json: string;
 }
 
-/** Every word must occur, and words in double quotes next to each other. Nothing the user types is query syntax. */
-function phrases(query: string): string[] {
-  const words = query.match(/"[^"]+"|[^\s"]+/g) ?? [];
-  return words.map((word) => `"${word.replaceAll('"', '')}"`).filter((phrase) => /[\p{L}\p{N}]/u.test(phrase));
-}
+/** What must occur: each word, and words in double quotes next to each other. */
+export const wantedWords = (query: string): string[] =>
+  (query.match(/"[^"]+"|[^\s"]+/g) ?? [])
+    .map((word) => word.replaceAll('"', ''))
+    .filter((word) => /[\p{L}\p{N}]/u.test(word));
+
+/** Nothing the user types is query syntax. */
+const phrases = (query: string): string[] => wantedWords(query).map((word) => `"${word}"`);
 
 /**
  * The folders of an account in which a search of this computer may miss something: they have not been read to their end,
@@ -40,9 +43,9 @@ export const foldersToAsk = (sql: Sql, accountId: string, paths: string[]): stri
     .pluck()
     .all(JSON.stringify(paths), accountId, accountId) as string[];
 
-/** The latest conversations of an account that hold every word, as a mail server is asked for them. */
+/** The latest conversations of an account that hold all of it, as a mail server is asked for them. */
 export function findThreads(sql: Sql, text: string, accountId: string, limit: number): string[] {
-  const wanted = phrases(text.replaceAll('"', ' '));
+  const wanted = phrases(text);
   if (!wanted.length) return [];
   // The matches are gathered once: looked up for each conversation, a common word takes a hundred times as long.
   return sql(

@@ -14,6 +14,7 @@ const cases: [dialect: ProviderSearchDialect, text: string, providerQuery: strin
   ],
   ['graph', 'cc:asst from:a OR from:b', 'asst a b', 'cc or from'],
   ['imap', 'cc:asst invoice OR receipt -draft -from:pat', 'asst invoice receipt', 'cc or'],
+  ['imap', '"copper lantern" price', '"copper lantern" price', ''],
   ['imap', 'in:inbox since:2026-02-01 is:read', '', 'in is:unread since'],
   ['graph', 'in:inbox OR since:2026-02-01 OR is:read', 'inbox 2026-02-01', 'or in since is:unread'],
 ];

@@ -108,8 +108,8 @@ export function translateGmail(query: SearchQuery): ProviderSearchTranslation {
 }
 
 /**
- * For providers that look for words alone. A value sent as a word only widens what they find. What must not
- * occur is never sent: they would look for it.
+ * For providers that look for words alone, of which all must occur; those in quotation marks stand next to each other. What
+ * must not occur is never sent: they would look for it.
  */
 function translateToWords(query: SearchQuery): ProviderSearchTranslation {
   const words: string[] = [];
@@ -128,7 +128,7 @@ function translateToWords(query: SearchQuery): ProviderSearchTranslation {
     operators.add(OPERATOR_OF[atom.kind]);
     if (typeof atom.value === 'string') words.push(atom.value);
   }
-  return translation(words, operators);
+  return translation(words.map(quoteIfNeeded), operators);
 }
 
 export { translateToWords as translateGraph, translateToWords as translateImap };

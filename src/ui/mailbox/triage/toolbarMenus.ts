@@ -109,7 +109,8 @@ export function snoozePage(
     return refusedPage('snooze', 'Snooze until', placesUnavailableReason, parent !== undefined);
   }
   const opened = now();
-  const presets = SNOOZE_PRESETS.map(({ id, label, wakeAt }): ActionItem => {
+  const soonestFirst = SNOOZE_PRESETS.toSorted((one, other) => +one.wakeAt(opened) - +other.wakeAt(opened));
+  const presets = soonestFirst.map(({ id, label, wakeAt }): ActionItem => {
     return {
       key: id,
       label,
