@@ -35,7 +35,7 @@ export function MonthGrid({ days, anchor, heightPx, ...props }: MonthGridProps) 
   const ref = useRef<HTMLDivElement>(null);
   const weeks = weeksOf(days);
   const rowCount = Math.max(roomOf(heightPx ?? 0, weeks.length), LEAST_ROWS);
-  const cells = weeks.map((week) => cellsOfWeek(week, rowCount));
+  const cells = weeks.map((week) => cellsOfWeek(week, rowCount, props.selected));
   const leastPx = cells.map((week) => HEAD_PX + ROW_PX * Math.max(...week.map(lineCount)));
   const isHigher = NAMES_PX + leastPx.reduce((sum, px) => sum + px, 0) > (heightPx ?? Infinity);
   const hasToday = isInPeriod(props.today, { mode: 'month', anchor });

@@ -77,7 +77,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
         <p aria-hidden="true">{hourLabels().join('\n')}</p>
         {days.map((ofDay) => (
           <div key={ofDay.day} className="hours-of-day" data-today={ofDay.day === today || undefined}>
-            {blocksOfDay(ofDay, LANES[size]).map(({ placed, count, ...place }) =>
+            {blocksOfDay(ofDay, LANES[size], selected).map(({ placed, count, ...place }) =>
               placed ? (
                 <HourEvent
                   key={eventKey(placed.event)}

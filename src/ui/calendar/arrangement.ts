@@ -6,6 +6,7 @@ import {
   daysOfPeriod,
   fractionOfDay,
   GRID_TOTAL_HOURS,
+  sameEvent,
   type ClockSpan,
   type Period,
 } from './calendarModel.ts';
@@ -109,8 +110,12 @@ function widen(blocks: readonly Block[]): void {
   }
 }
 
-/** Events that overlap share the width of their day. */
-export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits): Block[] {
+/** Events that overlap share the width of their day. The selected one is seen, also among those that find no room. */
+export function blocksOfDay(
+  { startMs, events }: EventsOfDay,
+  limits: LaneLimits,
+  selected: DisplayEvent | null = null,
+): Block[] {
   const endMs = startMs + DAY_MS;
   const blocks: Block[] = [];
   let group: Drawn[] = [];
@@ -135,6 +140,8 @@ export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits
     if (rest.length > 0) {
       const untilMs = rest.reduce((latest, { untilMs: end }) => Math.max(latest, end), 0);
       blocks.push({ placed: null, count: rest.length, ...place(rest[0]!.fromMs, untilMs, lanes - 1) });
+      const wanted = selected && rest.find(({ placed }) => sameEvent(placed.event, selected));
+      if (wanted) blocks.push({ placed: wanted.placed, count: 1, ...place(wanted.fromMs, wanted.untilMs, lanes - 1) });
     }
     widen(blocks.slice(firstOfGroup));
     group = [];
