@@ -1,5 +1,14 @@
 /** Where events stand: on their days, beside those that take place at the same time, and in bands over several days. */
-import { clockReader, clockSpanOf, fractionOfDay, GRID_TOTAL_HOURS, type ClockSpan } from './calendarModel.ts';
+import {
+  boundsOfPeriod,
+  clockReader,
+  clockSpanOf,
+  daysOfPeriod,
+  fractionOfDay,
+  GRID_TOTAL_HOURS,
+  type ClockSpan,
+  type Period,
+} from './calendarModel.ts';
 import type { DisplayEvent } from './types.ts';
 import { DAY_MS } from './zoneClock.ts';
 
@@ -36,6 +45,19 @@ export function groupEventsByDay(events: readonly DisplayEvent[], days: readonly
     const last = Math.max(first, Math.ceil((one.untilMs - firstMs) / DAY_MS) - 1);
     for (let at = Math.max(first, 0); at <= last && at < grouped.length; at++) grouped[at]!.events.push(one);
   }
+  return grouped;
+}
+
+const arranged = new WeakMap<readonly DisplayEvent[], { name: string; days: EventsOfDay[] }>();
+
+/** Once for each list of events, so that a period can be arranged before anybody looks at it. */
+export function arrangePeriod(events: readonly DisplayEvent[], period: Period): EventsOfDay[] {
+  const { since, until } = boundsOfPeriod(period);
+  const name = [since, until, period.zone].join();
+  const known = arranged.get(events);
+  if (known?.name === name) return known.days;
+  const grouped = groupEventsByDay(events, daysOfPeriod(period), period.zone);
+  arranged.set(events, { name, days: grouped });
   return grouped;
 }
 

@@ -187,6 +187,7 @@ export function ListPane(props: ListPaneProps) {
 
   return (
     <section className="thread-pane" aria-label="Message list">
+      <h1 className="tavren-visually-hidden">Mail</h1>
       <ErrorBoundary label="The message list" shown={listKey}>
         <div className="pane-bar">
           {props.before}

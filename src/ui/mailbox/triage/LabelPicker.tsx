@@ -61,9 +61,9 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
         </button>
       ))}
       {choices.length === 0 && (
-        <p role="status" className="label-picker-none">
+        <div role="menuitem" aria-disabled="true" tabIndex={-1} className="label-picker-none">
           {noChoices ?? 'There is nothing to choose from yet.'}
-        </p>
+        </div>
       )}
     </div>
   );
