@@ -105,6 +105,7 @@ export function AccountsView(props: AccountsSectionProps) {
   if (accounts.length === 0) {
     return (
       <>
+        <h1 className="tavren-visually-hidden">Mailboxes</h1>
         {grant}
         {isCloudAway ? (
           <EmptyState
