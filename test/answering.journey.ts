@@ -274,7 +274,7 @@ test('whoever looks up a mail in the middle of a letter goes on where they were,
     'ease',
   ]);
   // Saved answers count in their conversations, and those that have left take them to the top.
-  const asMarked = (all: string[]) => all.map((row) => row.replace(/, \d+ messages/, '')).toSorted();
+  const asMarked = (all: string[]) => all.map((row) => row.replace(/\d+ messages, /, '')).toSorted();
   assert.deepEqual(asMarked(await rows()), asMarked(before));
   await application.press('Escape');
   await untilInList();

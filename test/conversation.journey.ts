@@ -80,7 +80,7 @@ test('an invitation shows what it is about', async () => {
 
 test('a program that calls itself a bill is named, and not run', async () => {
   await application.openConversation('Papers for the yard');
-  await application.goTo('Download invoice.pdf.exe');
+  await application.goTo('Download invoice.pdf.exe, 15 B');
   await application.press('Enter');
   assert.match(await application.untilAsked(/invoice/), /will not be opened[^]*Tavren Mail will not launch it/);
   await application.act({ do: 'answerDialog', button: 'Cancel' });
@@ -103,7 +103,7 @@ test('of thirty messages the new words show, what they quote is folded, and any 
 
   await application.goTo('Collapse message from Tom Achterberg');
   await application.press('Enter');
-  await application.until(`document.activeElement.ariaLabel === 'Expand message from Tom Achterberg'`);
+  await application.until(`document.activeElement.ariaLabel?.startsWith('Expand message from Tom Achterberg')`);
 });
 
 test('an Arabic row begins with its subject, and a letter that is dark already is not turned round', async () => {

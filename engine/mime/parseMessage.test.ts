@@ -111,6 +111,15 @@ test('previews show what the sender wrote, without quotes, addresses of pages an
   assert.deepEqual(previews, ['Sure, see tonight', 'Sale & more', '1 < 2 and 3']);
 });
 
+test('a preview ends behind a whole character, and keeps what joins one', () => {
+  const [family, word] = ['👨‍👩‍👧‍👦', 'می‌خواهم'];
+  const source = `${HEAD}Content-Type: text/plain; charset=utf-8\r\n\r\n${word} ${family.repeat(40)}`;
+  const { snippet } = parse(Buffer.from(source)).body!;
+  const shown = (snippet.length - word.length - 2) / family.length;
+  assert.ok(shown > 10);
+  assert.equal(snippet, `${word} ${family.repeat(shown)}…`);
+});
+
 interface Fault {
   name: string;
   source: string;

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { addressParser } from 'postal-mime';
 import type { AttachmentRef, EmailAddress, MessageImportance } from '../../src/engine/mail.ts';
 import { unspacedWords } from '../../src/engine/unspacedWords.ts';
+import { beginningOf } from '../../src/shared/beginningOf.ts';
 import { isReferenced, referencedContentIds } from '../../src/shared/contentIds.ts';
 import { readBody, type Body } from './bodyText.ts';
 import { readBounce, type Bounce } from './bounce.ts';
@@ -193,15 +194,19 @@ export const sortableTime = (ms: number) =>
     .toString(36)
     .padStart(8, '0');
 
+/** Between two letters or two pictures, a joiner is a part of how they are written. */
+const INVISIBLE =
+  /(?:\p{Cf}|\u{34f}|\u{115f}|\u{1160}|\u{17b4}|\u{17b5})(?<!(?<=[\p{L}\p{M}\p{Extended_Pictographic}\p{Emoji_Modifier}\u{fe0f}])[\u{200c}\u{200d}](?=[\p{L}\p{Extended_Pictographic}]))/gu;
+
 /** The first words that the sender wrote: no quoted mail, no invisible filling, no bare addresses of web pages. */
 function snippet(text: string): string {
   const lines = text.slice(0, 20_000).split('\n');
   const written = lines.filter((line) => !/^\s*(>|--\s*$)/.test(line)).join(' ');
   const words = (written.trim() ? written : lines.join(' '))
-    .replace(/\p{Cf}|\u{34f}|\u{115f}|\u{1160}|\u{17b4}|\u{17b5}/gu, '')
+    .replace(INVISIBLE, '')
     .replace(/[[(<]?\bhttps?:\/\/\S+/g, ' ');
   const short = oneLine(words);
-  return short.length <= SNIPPET_CHARS ? short : `${short.slice(0, SNIPPET_CHARS).toWellFormed().trimEnd()}…`;
+  return short.length <= SNIPPET_CHARS ? short : `${beginningOf(short, SNIPPET_CHARS).trimEnd()}…`;
 }
 
 /**

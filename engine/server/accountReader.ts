@@ -14,7 +14,6 @@ import { ARCHIVED_ONLY, type Connected, createMailboxReader, INBOX } from './mai
 
 /** How many messages in one look may each cost a connection. */
 const MOST_STUMBLES = 20;
-const QUOTA_MS = 30 * 60_000;
 
 const MAILBOX_NAMES: Record<MailboxRole, string> = {
   inbox: INBOX,
@@ -38,7 +37,7 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
   const settings = keptSettings(engine.database);
   let folders: DiscoveredFolder[] = [];
   let allMailPath: string | undefined;
-  let quotaReadAt = -Infinity;
+  let toldQuota = '';
   const mailboxes = createMailboxReader(engine, accountId, (path) =>
     path === allMailPath ? ARCHIVED_ONLY : undefined,
   );
@@ -142,8 +141,6 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
   }
 
   async function readQuota(client: ImapFlow): Promise<void> {
-    if (now() - quotaReadAt < QUOTA_MS) return;
-    quotaReadAt = now();
     const answer = await client.getQuota(INBOX);
     const usage = answer ? answer.storage?.usage : undefined;
     const limit = answer ? answer.storage?.limit : undefined;
@@ -151,6 +148,8 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
       usage === undefined
         ? { status: 'unavailable', reason: answer ? 'no STORAGE resource' : 'the server has no quotas' }
         : { status: 'reported', used_bytes: usage, ...(limit ? { limit_bytes: limit } : {}), resource: 'STORAGE' };
+    if (JSON.stringify(quota) === toldQuota) return;
+    toldQuota = JSON.stringify(quota);
     emit({ event: 'mailbox_quota', account_id: accountId, quota });
   }
 

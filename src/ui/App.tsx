@@ -34,8 +34,8 @@ export function App() {
 
   return (
     <DirectionProvider dir={appearance.direction}>
-      {draftId ? <ComposerWindowRoot draftId={draftId} /> : <Application platform={appearance.platform} />}
       <Announcer />
+      {draftId ? <ComposerWindowRoot draftId={draftId} /> : <Application platform={appearance.platform} />}
       <ToastHost />
       <TooltipHost />
     </DirectionProvider>

@@ -97,6 +97,7 @@ async function measurePeriods(application: Application, calendarUrl: string): Pr
 
     const window = new BenchedWindow(application);
     await window.prepare();
+    await window.atHalfSpeed();
     const times: Record<string, number[]> = { agenda: [], day: [], week: [], 'next week': [], month: [] };
     const press = async (name: string, key: string, focused?: string) => {
       if (focused) await application.evaluate(`document.querySelector('.calendar ${focused}').focus()`);
@@ -113,7 +114,7 @@ async function measurePeriods(application: Application, calendarUrl: string): Pr
       await application.press('Escape');
     }
     return Object.entries(times).map(([name, ms]) =>
-      figure(`the calendar's ${name} by key, with 300 meetings a day, median`, median(ms), 'ms', 50),
+      figure(`the calendar's ${name} by key, 300 meetings a day, half speed`, median(ms), 'ms', 50),
     );
   } finally {
     await application.quit();

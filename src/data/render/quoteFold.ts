@@ -1,4 +1,5 @@
 /** Folds away what a reader has seen before, and puts a conversation in the order in which it was written. */
+import { beginningOf } from '../../shared/beginningOf.ts';
 import { dataStateMask, textOfMarkup, withoutElement } from './markup.ts';
 import { splitQuoted, type BodyMode, type Region } from './quotedText.ts';
 
@@ -161,7 +162,7 @@ export function messageFirstLine(
     .map((one) => one.replace(INVISIBLE, ' ').trim())
     .find((one) => one && !one.startsWith('>'));
   if (!line) return '';
-  return line.length > max ? `${line.slice(0, max - 1)}…` : line;
+  return line.length > max ? `${beginningOf(line, max - 1)}…` : line;
 }
 
 function firstTextOfHtml(bodyHtml: string | null, characterOf?: (entity: string) => string): string {

@@ -2,6 +2,7 @@
  * Reads the marks that the renderer left for what was kept from loading: lists what may be loaded, puts it in its place
  * once it is there, and draws a box where a picture is missing. Works on text, so nothing here can come to life.
  */
+import { beginningOf } from '../../shared/beginningOf.ts';
 import { decodeAttrEntities, escapeHtml } from '../../shared/escapeHtml.ts';
 import { isRemoteTarget } from './neutralizeCss.ts';
 import { absoluteRemoteUrl, classifyRemoteRef, cssDeclaration } from './remotePolicy.ts';
@@ -153,7 +154,7 @@ function placeholderOf(tag: string, state: Exclude<BlockedImageState, 'resolved'
   const alt = decodeAttrEntities(attributeOf(tag, 'alt') ?? '')
     .replace(/\s+/g, ' ')
     .trim();
-  const short = alt.length > PH_LABEL_MAX_CHARS ? `${alt.slice(0, PH_LABEL_MAX_CHARS - 1)}…` : alt;
+  const short = alt.length > PH_LABEL_MAX_CHARS ? `${beginningOf(alt, PH_LABEL_MAX_CHARS - 1)}…` : alt;
   const subject = short || noun;
   const label = { failed: `Couldn’t load · ${subject}`, loading: `Loading · ${subject}`, blocked: subject }[state];
   const what = {

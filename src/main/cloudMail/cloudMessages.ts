@@ -2,6 +2,7 @@
 import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import { beginningOf } from '../../shared/beginningOf.ts';
 import { threadIdFor } from '../../shared/cloudIds.ts';
 import { listOf, perhaps, trimmedName, trimmedText } from '../schemas.ts';
 import type { MailChannel } from './linkedMailboxes.ts';
@@ -78,7 +79,7 @@ export function messageToThreadHeader(accountId: AccountId, message: PlatformMes
     thread_id: threadIdFor(accountId, id),
     account_id: accountId,
     subject: message.subject || null,
-    snippet: message.body_preview.trim() || message.body_text?.slice(0, SNIPPET_LENGTH).trim() || null,
+    snippet: message.body_preview.trim() || beginningOf(message.body_text ?? '', SNIPPET_LENGTH).trim() || null,
     participants: [senderOf(message)],
     message_count: message.message_count,
     unread_count: unreadCount || (message.is_read ? 0 : 1),

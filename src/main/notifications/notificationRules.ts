@@ -3,6 +3,7 @@ import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { beginningOf } from '../../shared/beginningOf.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 
 const LONGEST_TEXT = 256;
@@ -93,7 +94,4 @@ export function notificationContent({
 }
 
 /** Whoever wrote the words must neither turn round what stands beside them nor begin lines that look like the program's. */
-const shown = (text: string) =>
-  readInOrder(text)
-    .replaceAll(/[\p{Cc}\u2028\u2029]+/gu, ' ')
-    .slice(0, LONGEST_TEXT);
+const shown = (text: string) => beginningOf(readInOrder(text).replaceAll(/[\p{Cc}\u2028\u2029]+/gu, ' '), LONGEST_TEXT);

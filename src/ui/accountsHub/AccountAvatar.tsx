@@ -13,9 +13,10 @@ export interface AccountAvatarProps {
 export function AccountAvatar({ accountId, label, size = 28 }: AccountAvatarProps) {
   const color = accountId === null ? undefined : accountAccentColor(accountId);
   const style = { width: size, height: size, '--account-color': color } as CSSProperties;
+  const initials = accountInitials(label);
   return (
-    <span className="tavren-avatar" style={style} aria-hidden="true">
-      {accountInitials(label) || <TavrenIcon name="account" />}
+    <span className="tavren-avatar" style={style} aria-hidden="true" data-drawn={initials || undefined}>
+      {!initials && <TavrenIcon name="account" />}
     </span>
   );
 }

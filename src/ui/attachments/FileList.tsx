@@ -229,7 +229,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       id={id}
       className={hasCursor ? 'file-row cursor' : 'file-row'}
       role="option"
-      aria-label={[filename, size, refusal, senderName, subject, time, accountLabel].filter(Boolean).join(', ')}
+      aria-label={[filename, senderName, subject, size, time, accountLabel, refusal].filter(Boolean).join(', ')}
       aria-selected={isSelected}
       aria-current={isPeeked || undefined}
       aria-posinset={position}
@@ -252,13 +252,13 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       )}
       <span className="att2-row-filename" title={filename}>
         {filename}
-      </span>
+      </span>{' '}
       <span className="file-row-source">
         <bdi>{senderName}</bdi>
         {'\u00a0 '}
         {subject && <small>{subject}</small>}
       </span>
-      <span className="file-row-size">{size}</span>
+      <span className="file-row-size">{` ${size} `}</span>
       <time dateTime={iso} title={absoluteTimeTitle(iso)}>
         {time}
       </time>

@@ -17,7 +17,7 @@ export function TypeCard({ row, size = 'md' }: { row: AttachmentRow; size?: Thum
   const { typeLabel, filename, sizeBytes, senderName } = row;
   return (
     <span className={`file-thumb file-thumb--${size}`} aria-hidden="true">
-      <b>{typeLabel}</b>
+      <b data-drawn={typeLabel} />
       <span className="file-thumb-name" title={filename}>
         {filename}
       </span>

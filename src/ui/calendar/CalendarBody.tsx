@@ -4,9 +4,8 @@ import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { ADD_CALENDAR } from './addCalendar.ts';
 import { Agenda } from './Agenda.tsx';
-import { groupEventsByDay } from './arrangement.ts';
+import { arrangePeriod } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
-import { daysOfPeriod } from './calendarModel.ts';
 import { CalendarSkeleton } from './CalendarSkeleton.tsx';
 import type { CalendarState, CalendarStore, LoadedPeriod } from './calendarStore.ts';
 import { CalendarUnavailable } from './CalendarUnavailable.tsx';
@@ -60,10 +59,7 @@ interface LoadedProps extends Omit<CalendarBodyProps, 'tabId'> {
 function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
   const { events, selected, today } = state;
   const { mode, anchor, zone } = load.period;
-  const days = useMemo(
-    () => groupEventsByDay(events, daysOfPeriod({ mode, anchor }), zone),
-    [events, mode, anchor, zone],
-  );
+  const days = arrangePeriod(events, load.period);
   const isMixed = useMemo(() => events.some(({ account }) => account !== events[0]!.account), [events]);
   const scene = useMemo(
     (): EventScene => ({ looks, zone, nowMs: clockAt(now, zone), isMixed, onSelect: store.select }),

@@ -67,16 +67,18 @@ export function CalendarView(_props: CalendarViewProps) {
     const { key, target, currentTarget } = event;
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     if (side.takesKey(event)) return event.preventDefault();
-    // Dialogs that were opened from here stand elsewhere in the page.
-    if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(TYPING)) return;
-    const day = target.closest<HTMLElement>('[data-day]')?.dataset['day'];
+    if (!(target instanceof Element)) return;
+    // Dialogs that were opened from here stand elsewhere in the page. Beside its details an event is still among the days.
+    const place = target.closest('.event-detail') ? currentTarget.querySelector('[data-selected]') : target;
+    if (!place || !currentTarget.contains(place) || place.closest(TYPING)) return;
+    const day = place.closest<HTMLElement>('[data-day]')?.dataset['day'];
     // Only a month leads the keyboard to every day. Elsewhere it may have come to an earlier one for want of events.
     const isMeant = state.mode === 'month' || (state.mode === 'week' && day !== undefined && day >= state.today);
     takeNewEventKey(event, isMeant ? day : undefined);
     if (key !== 't') return;
     event.preventDefault();
     // The keyboard comes along when it is at work among the days.
-    moveFocus(target.closest<HTMLElement>('[role="tabpanel"]'));
+    moveFocus(place.closest<HTMLElement>('[role="tabpanel"]'));
     goToToday();
   }
 

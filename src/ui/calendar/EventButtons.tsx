@@ -1,4 +1,7 @@
-/** Events as they stand in the agenda, in the hours, above them and in a month. Each opens its details. */
+/**
+ * Events as they stand in the agenda, in the hours, above them and in a month. Each opens its details. The name is their one text,
+ * so that they are called what can be read there; the styles write the rest (`data-text`).
+ */
 import { memo, type CSSProperties } from 'react';
 import { continuation, type EventsOfDay, type Place, type PlacedEvent } from './arrangement.ts';
 import type { CalendarLooks } from './calendarLooks.ts';
@@ -66,21 +69,24 @@ function sharedProps(props: EventButtonProps, time = timeOf(props)) {
   };
 }
 
-/** Among the days of a period there is less room for its name, and only a look at the heads would tell its day. */
+/** For buttons whose day only a look at the heads would tell. */
+export const describedByDay = (day: string) => ({ 'aria-description': formatDay(day) });
+
+/** Among the days of a period there is less room for its name. */
 function propsAmongDays(props: EventButtonProps) {
   const time = timeOf(props);
   return {
     ...sharedProps(props, time),
     title: `${titleOf(props.placed.event)} – ${time}`,
     // Without it the tooltip would be read out, which says the name again.
-    'aria-description': formatDay(props.day.day),
+    ...describedByDay(props.day.day),
   };
 }
 
 const colorOf = ({ placed, scene }: EventButtonProps) => scene.looks(placed.event.account).color;
 
 function Initials({ placed, scene }: EventButtonProps) {
-  return scene.isMixed && <em>{scene.looks(placed.event.account).initials}</em>;
+  return scene.isMixed && <em data-text={scene.looks(placed.event.account).initials} />;
 }
 
 /** When it is on this one day. */
@@ -95,9 +101,9 @@ export const AgendaEvent = memo(function AgendaEvent(props: EventButtonProps) {
   const { event } = props.placed;
   return (
     <button className="agenda-event" {...sharedProps(props)} style={drawnBy({ '--account-color': colorOf(props) })}>
-      <time>{timeOnDay(props)}</time>
+      <time data-text={timeOnDay(props)} />
       <strong>{titleOf(event)}</strong>
-      <span>{event.location}</span>
+      <span data-text={event.location} />
       <Initials {...props} />
     </button>
   );
@@ -108,12 +114,12 @@ const TWO_LINES_HOURS = 0.75;
 
 const percent = (share: number) => `${share * 100}%`;
 
-/** Where it stands in its day, with a little room around it. */
+/** Where it stands in its day. Plain shares: whatever has to be reckoned for each event takes its time. */
 export const drawnInDay = ({ fromHour, hours, lane, width, lanes }: Place): CSSProperties => ({
-  top: `calc(${percent(fromHour / GRID_TOTAL_HOURS)} + 1px)`,
-  height: `calc(${percent(hours / GRID_TOTAL_HOURS)} - 2px)`,
-  insetInlineStart: `calc(${percent(lane / lanes)} + ${2 - (6 * lane) / lanes}px)`,
-  width: `calc(${percent(width / lanes)} - ${2 + (6 * width) / lanes}px)`,
+  top: percent(fromHour / GRID_TOTAL_HOURS),
+  height: percent(hours / GRID_TOTAL_HOURS),
+  insetInlineStart: percent(lane / lanes),
+  width: percent(width / lanes),
 });
 
 interface HourEventProps extends EventButtonProps, Place {
@@ -139,10 +145,9 @@ export const HourEvent = memo(function HourEvent({ isNarrow, ...props }: HourEve
         <span>
           {titleOf(event)}
           {!isNarrow && (
-            <small>
+            <small data-text={event.location ? `${time} · ${event.location}` : time}>
               {'\n'}
               <Initials {...props} />
-              {event.location ? `${time} · ${event.location}` : time}
             </small>
           )}
         </span>
@@ -173,11 +178,11 @@ export const MonthChip = memo(function MonthChip({ nameDays, ...props }: EventBu
       {...propsAmongDays(props)}
       data-account-color={accountColorIndex(placed.event.account)}
       data-from-before={(placed.isBand && isFromBefore) || undefined}
+      data-text={placed.isBand || isFromBefore ? undefined : formatClock(placed.fromMs)}
       data-goes-on={(placed.isBand && goesOn) || undefined}
       style={drawnBy({ '--account-color': colorOf(props), '--name-days': nameDays })}
     >
       <span>{nameDays > 0 && titleOf(placed.event)}</span>
-      {!placed.isBand && !isFromBefore && <time>{formatClock(placed.fromMs)}</time>}
     </button>
   );
 });

@@ -1,8 +1,8 @@
 /** A month in whole weeks. A day shows as much as it has room for, and counts the rest. */
 import { useLayoutEffect, useRef } from 'react';
 import type { EventsOfDay } from './arrangement.ts';
-import { formatDay, formatGridDayHead, periodLabel } from './calendarModel.ts';
-import { eventKey, isSelectedBy, MonthChip } from './EventButtons.tsx';
+import { formatDay, formatGridDayHead, isInPeriod, periodLabel } from './calendarModel.ts';
+import { describedByDay, eventKey, isSelectedBy, MonthChip } from './EventButtons.tsx';
 import { cellsOfWeek, MONTH_MAX_CHIPS, type MonthCell } from './monthCells.ts';
 import type { PeriodViewProps } from './TimeGrid.tsx';
 
@@ -35,12 +35,13 @@ export function MonthGrid({ days, anchor, heightPx, ...props }: MonthGridProps) 
   const ref = useRef<HTMLDivElement>(null);
   const weeks = weeksOf(days);
   const rowCount = Math.max(roomOf(heightPx ?? 0, weeks.length), LEAST_ROWS);
-  const cells = weeks.map((week) => cellsOfWeek(week, rowCount));
+  const cells = weeks.map((week) => cellsOfWeek(week, rowCount, props.selected));
   const leastPx = cells.map((week) => HEAD_PX + ROW_PX * Math.max(...week.map(lineCount)));
   const isHigher = NAMES_PX + leastPx.reduce((sum, px) => sum + px, 0) > (heightPx ?? Infinity);
+  const hasToday = isInPeriod(props.today, { mode: 'month', anchor });
   useLayoutEffect(() => {
-    if (isHigher) ref.current!.querySelector('[aria-current]')?.scrollIntoView?.({ block: 'nearest' });
-  }, [isHigher, anchor]);
+    if (isHigher && hasToday) ref.current!.querySelector('[aria-current]')?.scrollIntoView?.({ block: 'nearest' });
+  }, [isHigher, hasToday]);
   return (
     <div ref={ref} className="month" role="grid" aria-label={periodLabel({ mode: 'month', anchor })}>
       <div role="row">
@@ -92,7 +93,7 @@ function Cell({ cell, isOutside, today, scene, selected, onOpenDay }: CellProps)
         ),
       )}
       {moreCount > 0 && (
-        <button className="more" aria-description={formatDay(day)} {...open}>
+        <button className="more" {...describedByDay(day)} {...open}>
           {`+${moreCount} more`}
         </button>
       )}

@@ -2,14 +2,22 @@
 import { useLayoutEffect, useRef } from 'react';
 import { bandsOf, blocksOfDay, type Band, type EventsOfDay } from './arrangement.ts';
 import {
-  formatDay,
   formatGridDayHead,
   formatHourLabel,
   fractionOfDay,
   GRID_HOUR_START,
   GRID_TOTAL_HOURS,
 } from './calendarModel.ts';
-import { BandEvent, drawnBy, drawnInDay, eventKey, HourEvent, isSelectedBy, type EventScene } from './EventButtons.tsx';
+import {
+  BandEvent,
+  describedByDay,
+  drawnBy,
+  drawnInDay,
+  eventKey,
+  HourEvent,
+  isSelectedBy,
+  type EventScene,
+} from './EventButtons.tsx';
 import type { DisplayEvent } from './types.ts';
 
 export interface PeriodViewProps {
@@ -69,7 +77,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
         <p aria-hidden="true">{hourLabels().join('\n')}</p>
         {days.map((ofDay) => (
           <div key={ofDay.day} className="hours-of-day" data-today={ofDay.day === today || undefined}>
-            {blocksOfDay(ofDay, LANES[size]).map(({ placed, count, ...place }) =>
+            {blocksOfDay(ofDay, LANES[size], selected).map(({ placed, count, ...place }) =>
               placed ? (
                 <HourEvent
                   key={eventKey(placed.event)}
@@ -83,7 +91,7 @@ export function TimeGrid({ days, today, scene, selected, onOpenDay }: PeriodView
                   type="button"
                   className="calendar-event more"
                   tabIndex={-1}
-                  aria-description={formatDay(ofDay.day)}
+                  {...describedByDay(ofDay.day)}
                   data-day={ofDay.day}
                   style={drawnInDay(place)}
                   onClick={() => onOpenDay(ofDay.day)}
@@ -129,7 +137,7 @@ function AllDay({ days, scene, selected, onOpenDay, mostRows }: Omit<PeriodViewP
               type="button"
               className="more"
               tabIndex={-1}
-              aria-description={formatDay(days[at]!.day)}
+              {...describedByDay(days[at]!.day)}
               data-day={days[at]!.day}
               style={{ gridArea: `${mostRows + 1} / ${at + 2}` }}
               onClick={() => onOpenDay(days[at]!.day)}

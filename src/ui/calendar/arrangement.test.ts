@@ -119,3 +119,17 @@ test('a month keeps what lasts several days in one row, and counts what has no r
   );
   assert.deepEqual(bandsOf(days, 9).length, 11);
 });
+
+test('the selected event is seen where others are only counted', () => {
+  const names = ['one', 'two', 'three', 'four', 'five'];
+  const events = names.map((name) => at(name, '10:00', '11:00'));
+  const days = groupEventsByDay(events, WEEK);
+  const [, , wednesday] = days;
+  const selected = events[4]!;
+  const shown = blocksOfDay(wednesday!, { most: 3, crowded: 2 }, selected).map(({ placed, count }) =>
+    placed ? placed.event.title : `+${count}`,
+  );
+  assert.deepEqual(shown, ['one', '+4', 'five']);
+  const { rows, moreCount } = cellsOfWeek(days, 4, selected)[2]!;
+  assert.deepEqual([rows.map((chip) => chip?.placed.event.title), moreCount], [['one', 'two', 'five'], 2]);
+});

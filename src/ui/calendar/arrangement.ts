@@ -1,5 +1,15 @@
 /** Where events stand: on their days, beside those that take place at the same time, and in bands over several days. */
-import { clockReader, clockSpanOf, fractionOfDay, GRID_TOTAL_HOURS, type ClockSpan } from './calendarModel.ts';
+import {
+  boundsOfPeriod,
+  clockReader,
+  clockSpanOf,
+  daysOfPeriod,
+  fractionOfDay,
+  GRID_TOTAL_HOURS,
+  sameEvent,
+  type ClockSpan,
+  type Period,
+} from './calendarModel.ts';
 import type { DisplayEvent } from './types.ts';
 import { DAY_MS } from './zoneClock.ts';
 
@@ -36,6 +46,19 @@ export function groupEventsByDay(events: readonly DisplayEvent[], days: readonly
     const last = Math.max(first, Math.ceil((one.untilMs - firstMs) / DAY_MS) - 1);
     for (let at = Math.max(first, 0); at <= last && at < grouped.length; at++) grouped[at]!.events.push(one);
   }
+  return grouped;
+}
+
+const arranged = new WeakMap<readonly DisplayEvent[], { name: string; days: EventsOfDay[] }>();
+
+/** Once for each list of events, so that a period can be arranged before anybody looks at it. */
+export function arrangePeriod(events: readonly DisplayEvent[], period: Period): EventsOfDay[] {
+  const { since, until } = boundsOfPeriod(period);
+  const name = [since, until, period.zone].join();
+  const known = arranged.get(events);
+  if (known?.name === name) return known.days;
+  const grouped = groupEventsByDay(events, daysOfPeriod(period), period.zone);
+  arranged.set(events, { name, days: grouped });
   return grouped;
 }
 
@@ -87,8 +110,12 @@ function widen(blocks: readonly Block[]): void {
   }
 }
 
-/** Events that overlap share the width of their day. */
-export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits): Block[] {
+/** Events that overlap share the width of their day. The selected one is seen, also among those that find no room. */
+export function blocksOfDay(
+  { startMs, events }: EventsOfDay,
+  limits: LaneLimits,
+  selected: DisplayEvent | null = null,
+): Block[] {
   const endMs = startMs + DAY_MS;
   const blocks: Block[] = [];
   let group: Drawn[] = [];
@@ -113,6 +140,8 @@ export function blocksOfDay({ startMs, events }: EventsOfDay, limits: LaneLimits
     if (rest.length > 0) {
       const untilMs = rest.reduce((latest, { untilMs: end }) => Math.max(latest, end), 0);
       blocks.push({ placed: null, count: rest.length, ...place(rest[0]!.fromMs, untilMs, lanes - 1) });
+      const wanted = selected && rest.find(({ placed }) => sameEvent(placed.event, selected));
+      if (wanted) blocks.push({ placed: wanted.placed, count: 1, ...place(wanted.fromMs, wanted.untilMs, lanes - 1) });
     }
     widen(blocks.slice(firstOfGroup));
     group = [];

@@ -6,7 +6,7 @@ import type { CalendarAccountsAnswer, CalendarWriteAccount } from '../../../brid
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { createStore } from '../createStore.ts';
-import { groupEventsByDay } from './arrangement.ts';
+import { arrangePeriod, groupEventsByDay } from './arrangement.ts';
 import { type AddressOf, onlyInCloud, wireToDisplayEvent } from './calendarData.ts';
 import {
   boundsOfPeriod,
@@ -122,11 +122,25 @@ const sourcesOf = ({ load, overlay, accounts }: CalendarState): Sources => [
   accounts,
 ];
 
+const shownAs = new WeakMap<
+  readonly CalendarEventWire[],
+  { accounts: CalendarAccountsState; events: DisplayEvent[] }
+>();
+
+/** Once for each answer. */
+function eventsOf(records: readonly CalendarEventWire[], accounts: CalendarAccountsState): DisplayEvent[] {
+  const known = shownAs.get(records);
+  if (known?.accounts === accounts) return known.events;
+  const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
+  const events = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
+  shownAs.set(records, { accounts, events });
+  return events;
+}
+
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
 function mergedEvents([records, ofCloud, written, accounts]: Sources, addressOf?: AddressOf): DisplayEvent[] {
-  const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
   // Each record is there once. Mostly nothing else is, and there may be thousands.
-  const kept = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
+  const kept = eventsOf(records, accounts);
   const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
   const others = onlyInCloud(ofCloud, records, addressOf);
   return written.length + others.length > 0 ? [...written, ...left, ...others] : left;
@@ -217,7 +231,8 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
 
   /** Where most people go next, for as long as nobody goes anywhere. */
   async function readAhead(own: number, period: Period): Promise<void> {
-    for (const bounds of periodsNear(period).map(boundsOfPeriod)) {
+    for (const near of periodsNear(period)) {
+      const bounds = boundsOfPeriod(near);
       if (!ports.rest || shelf.has(bounds)) continue;
       await ports.rest();
       const local = await readLocal(
@@ -228,6 +243,8 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
       );
       if (own !== reads || !local) return;
       shelf.put(bounds, { cloud: null, local });
+      await ports.rest();
+      if (own === reads) arrangePeriod(eventsOf(local.records, snapshot().accounts), near);
     }
   }
 
@@ -253,7 +270,14 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
         cloud: known.cloud ?? refusal,
       },
     });
-    void read(true);
+    void readOnceShown();
+  }
+
+  /** What is there already is painted before anything else is asked for. */
+  async function readOnceShown(): Promise<void> {
+    const own = ++reads;
+    if (ports.rest) await ports.rest();
+    if (own === reads) await read(true);
   }
 
   /** Whoever has changed something sees it wherever they go. */

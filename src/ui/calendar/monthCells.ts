@@ -1,5 +1,7 @@
 /** What each day of a month has room for. */
 import { bandsOf, type EventsOfDay, type PlacedEvent } from './arrangement.ts';
+import { sameEvent } from './calendarModel.ts';
+import type { DisplayEvent } from './types.ts';
 
 /** However little room there is, a day shows so many before it counts the rest. */
 export const MONTH_MAX_CHIPS = 4;
@@ -16,8 +18,12 @@ export interface MonthCell extends EventsOfDay {
   moreCount: number;
 }
 
-/** `mostRows` is what has room, with the line that counts the rest. */
-export function cellsOfWeek(week: readonly EventsOfDay[], mostRows: number): MonthCell[] {
+/** `mostRows` is what has room, with the line that counts the rest. The selected event is always seen. */
+export function cellsOfWeek(
+  week: readonly EventsOfDay[],
+  mostRows: number,
+  selected: DisplayEvent | null = null,
+): MonthCell[] {
   const bands = bandsOf(week, mostRows - 1);
   return week.map((day, at) => {
     const { events } = day;
@@ -36,6 +42,11 @@ export function cellsOfWeek(week: readonly EventsOfDay[], mostRows: number): Mon
       if (placed.isBand) continue;
       rows[free] = { placed, nameDays: 1 };
       shownCount++;
+    }
+    const wanted = selected && events.find(({ event }) => sameEvent(event, selected));
+    const last = rows.at(-1);
+    if (wanted && last && !last.placed.isBand && !rows.some((chip) => chip?.placed === wanted)) {
+      rows[rows.length - 1] = { placed: wanted, nameDays: 1 };
     }
     while (rows.length > 0 && !rows.at(-1)) rows.pop();
     return { ...day, rows, moreCount: events.length - shownCount };

@@ -17,6 +17,8 @@ export function useBodyKeyboard(
   /** Where the keyboard is at work, or is to go on once that day is read. Null while it is elsewhere. */
   const dayRef = useRef<string | null>(null);
   const selectedRef = useRef(selected);
+  /** Whether that one stands there by now: its days may still be on their way. */
+  const isDrawnRef = useRef(false);
   const heirsRef = useRef<HTMLElement[]>([]);
   /** The period whose events were last drawn. */
   const drawnRef = useRef('');
@@ -31,6 +33,10 @@ export function useBodyKeyboard(
     const placeOf = (event: DisplayEvent) =>
       body.querySelector<HTMLElement>(`[data-event="${CSS.escape(eventKey(event))}"]`);
 
+    const place = selected && placeOf(selected);
+    const hasCome = place !== null && !(before && sameEvent(before, selected!) && isDrawnRef.current);
+    isDrawnRef.current = place !== null;
+
     const { activeElement } = document;
     const isNowhere = activeElement === document.body;
     const isReady = activeElement === body || isAround(activeElement, body);
@@ -41,15 +47,16 @@ export function useBodyKeyboard(
     if (before && !selected && isNowhere) {
       const heir = heirsRef.current.find(({ isConnected }) => isConnected);
       moveFocus(placeOf(before) ?? heir ?? firstPlace(body) ?? body, { preventScroll: true });
-    } else if (selected && !(before && sameEvent(before, selected)) && body.contains(activeElement)) {
+    } else if (hasCome && (isNowhere || body.contains(activeElement))) {
       // It was just saved, and the keyboard goes on with it.
-      if (!activeElement!.matches('[data-selected]')) moveFocus(placeOf(selected));
+      if (activeElement === body) leaveFocus(body, place);
+      else if (!activeElement!.matches('[data-selected]')) moveFocus(place);
     } else if (isAwaited && load.kind !== 'opening') {
       const next = nearestItem(body, dayRef.current) ?? body.querySelector<HTMLElement>('button') ?? body;
       // What is around the days has the keyboard only for as long as nothing is in them.
       leaveFocus(activeElement, next, { preventScroll: isNowhere && isSamePeriod });
     }
-    if (selected) heirsRef.current = heirsOf(body, placeOf(selected));
+    if (selected) heirsRef.current = heirsOf(body, place);
     if (!body.querySelector('[data-day][tabindex="0"]')) letTabReach(body, firstPlace(body));
   }, [bodyRef, load, selected]);
 

@@ -12,6 +12,7 @@ import {
 } from 'react';
 import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
+import { beginningOf } from '../../shared/beginningOf.ts';
 import { POPOUT_OPEN_FAILED } from '../../shared/compose/popout.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
@@ -96,7 +97,7 @@ const LONGEST_SHOWN_CHARS = 40;
 
 function unreachableHint({ to, cc, bcc }: ComposerDraft): string {
   const { raw = '' } = [...to, ...cc, ...bcc].find(({ valid }) => !valid) ?? {};
-  const shown = raw.length > LONGEST_SHOWN_CHARS ? `${raw.slice(0, LONGEST_SHOWN_CHARS)}…` : raw;
+  const shown = raw.length > LONGEST_SHOWN_CHARS ? `${beginningOf(raw, LONGEST_SHOWN_CHARS)}…` : raw;
   return `“${shown}” is no e-mail address`;
 }
 
@@ -260,10 +261,12 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     goToText();
     await session.keep();
     const answer = await openPopout!(draft.draftId);
+    if (answer.ok) {
+      await session.keep();
+      desk.moveOut(letter);
+    } else session.say(answer.reason || POPOUT_OPEN_FAILED);
+    // Until here: the second click of a double click opens no second window.
     setMoving(false);
-    if (answer.ok) await session.keep();
-    if (answer.ok) desk.moveOut(letter);
-    else session.say(answer.reason || POPOUT_OPEN_FAILED);
   };
   const insertTemplate = (templateId: string) => {
     const template = readTemplates().find(({ id }) => id === templateId);
@@ -327,7 +330,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       {...drop.handlers}
     >
       <header>
-        <h2>{headingOf(opening.mode)}</h2>
+        <h2 aria-level={desk.canFold ? undefined : 1}>{headingOf(opening.mode)}</h2>
         <SaveNote state={state} />
         {desk.canFold && <IconButton icon="chevron-down" label="Fold" onClick={desk.fold} />}
         {openPopout && (

@@ -12,6 +12,8 @@ export interface DialogProps {
   /** Buttons, the one that goes ahead last. */
   actions?: ReactNode;
   width?: 'narrow' | 'medium' | 'wide';
+  /** It holds nothing but text: the keyboard scrolls it. */
+  isForReading?: boolean;
   /** For a question that interrupts; it has no close button, so its actions hold the way back. */
   isAlert?: boolean;
   initialFocus?: RefObject<HTMLElement | null>;
@@ -24,6 +26,7 @@ export function Dialog({
   children,
   actions,
   width = 'medium',
+  isForReading = false,
   isAlert = false,
   initialFocus,
   onClose,
@@ -48,7 +51,10 @@ export function Dialog({
         aria-describedby={description ? `${id}-description` : undefined}
         tabIndex={-1}
       >
-        <div className="tavren-dialog-content">
+        <div
+          className="tavren-dialog-content"
+          {...(isForReading && { role: 'document', 'aria-labelledby': `${id}-title`, tabIndex: 0 })}
+        >
           <h2 id={`${id}-title`}>{title}</h2>
           {description && (
             <p className="tavren-dialog-description" id={`${id}-description`}>

@@ -12,11 +12,10 @@ export function Tag({ tone = 'neutral', children }: TagProps) {
 }
 
 /** `what` says in words what is counted, such as "unread". Nothing is drawn for zero. */
-export function Badge({ count, what }: { count: number; what: string }) {
+export function Badge({ count, what, id }: { count: number; what: string; id?: string }) {
   if (count <= 0) return null;
   return (
-    <span className="tavren-badge">
-      <span aria-hidden="true">{count > 99 ? '99+' : count}</span>
+    <span id={id} className="tavren-badge" data-drawn={count > 99 ? '99+' : count}>
       <VisuallyHidden>{`${count} ${what}`}</VisuallyHidden>
     </span>
   );

@@ -136,8 +136,9 @@ test('it greets by the first name, else by the address, and never invents a name
     'Good morning',
   ]);
   assert.deepEqual(
-    [13, 20].map((hour) => buildCockpitGreeting(undefined, at(hour))),
+    [4, 13, 20].map((hour) => buildCockpitGreeting(undefined, at(hour))),
     [
+      { greeting: 'Good morning', dateLine: 'Saturday, 20 June' },
       { greeting: 'Good afternoon', dateLine: 'Saturday, 20 June' },
       { greeting: 'Good evening', dateLine: 'Saturday, 20 June' },
     ],

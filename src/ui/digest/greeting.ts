@@ -19,8 +19,8 @@ export function greetingName(identity: ShellIdentity | undefined): string | unde
 
 export function greetingWord(date: Date): string {
   const hour = date.getHours();
-  if (hour >= 5 && hour < 12) return 'Good morning';
-  return hour >= 12 && hour < 18 ? 'Good afternoon' : 'Good evening';
+  if (hour < 12) return 'Good morning';
+  return hour < 18 ? 'Good afternoon' : 'Good evening';
 }
 
 export const weekday = new Intl.DateTimeFormat('en-GB', { weekday: 'long' });

@@ -187,6 +187,7 @@ export function ListPane(props: ListPaneProps) {
 
   return (
     <section className="thread-pane" aria-label="Message list">
+      <h1 className="tavren-visually-hidden">Mail</h1>
       <ErrorBoundary label="The message list" shown={listKey}>
         <div className="pane-bar">
           {props.before}
@@ -203,7 +204,7 @@ export function ListPane(props: ListPaneProps) {
           // What a filter takes out of view must not stay selected.
           listKey={`${listKey}${prefs.filter}`}
           activeId={open.open?.threadId ?? null}
-          label={listHeading(selection, accountFilter, accounts)}
+          label={listHeading(selection, accountFilter, accounts, search.isFromAllFolders)}
           onOpen={openThread}
           onEnter={editDraft}
           onAction={act}

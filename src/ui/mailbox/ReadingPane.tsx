@@ -17,7 +17,7 @@ import { useThreadSummary } from '../assistant/useThreadSummary.tsx';
 import { settingsStore, useSettings } from '../settingsStore.ts';
 import { toasts, type ToastVariant } from '../toast/toasts.ts';
 import { AttachmentRail, type AttachmentRailProps } from './attachments/AttachmentRail.tsx';
-import { railRowsFromMessages, showAttachmentsLabel, type RailMode } from './attachments/railRows.ts';
+import { railRowsFromMessages, type RailMode } from './attachments/railRows.ts';
 import { MessageReader } from './conversation/MessageReader.tsx';
 import type { Preparation } from './conversation/preparedMessage.ts';
 import type { MessageReaderProps } from './conversation/readerProps.ts';
@@ -180,7 +180,7 @@ export function ReadingPane(props: ReadingPaneProps) {
               ref={drawer.openerRef}
               type="button"
               className={drawer.isOpen ? 'msg-chip msg-chip--on' : 'msg-chip'}
-              aria-label={drawer.isOpen ? 'Hide attachments' : showAttachmentsLabel(files)}
+              aria-label={`${drawer.isOpen ? 'Hide' : 'Show'} attachments · ${files}`}
               aria-expanded={drawer.isOpen}
               onClick={drawer.toggle}
             >

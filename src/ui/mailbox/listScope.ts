@@ -130,11 +130,14 @@ export function listHeading(
   selection: ListScopeSelection | null,
   accountFilter: AccountId | null,
   accounts: readonly { accountId: AccountId; displayName: string }[],
+  isFromAllFolders = false,
 ): string {
-  const folder = selection?.item.label ?? 'Inbox';
+  const folder = isFromAllFolders ? 'Search results' : (selection?.item.label ?? 'Inbox');
   if (accounts.length < 2) return folder;
   const named = selection?.view ? accountFilter : (selection?.accountId ?? accountFilter);
   const account = accounts.find(({ accountId }) => accountId === named);
+  // The line above the results says in how many mailboxes they were looked for.
+  if (isFromAllFolders && !account) return folder;
   return `${folder} — ${account?.displayName ?? 'All accounts'}`;
 }
 

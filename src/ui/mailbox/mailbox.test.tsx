@@ -146,7 +146,7 @@ test('files open in a drawer, beside the message only where they are pinned and 
       onOpenFailed={(name) => void failed.push(name)}
     />,
   );
-  fireEvent.click(screen.getByRole('button', { name: 'Open offer.pdf' }));
+  fireEvent.click(screen.getByRole('button', { name: /^Open offer\.pdf/ }));
   await screen.findByText('Couldn’t open');
   assert.deepEqual(failed, ['offer.pdf']);
 });
@@ -167,7 +167,7 @@ test('a drawer that was left open takes no focus when its conversation is shown,
   const { rerender } = render(drawer(1));
   assert.equal(document.activeElement, document.body);
   rerender(drawer(2));
-  assert.equal(document.activeElement, screen.getByRole('button', { name: 'Hide attachments' }));
+  assert.equal(document.activeElement, screen.getByRole('button', { name: /^Hide attachments/ }));
 });
 
 test('a list is left after a click, and never said to be left without its word', async () => {

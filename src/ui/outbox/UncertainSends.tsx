@@ -42,6 +42,9 @@ export function UncertainSendsSection({ load }: { load: SendRecords | undefined 
   );
 }
 
+/** Its text is not on this device any more. What names it to mail servers tells a reader nothing. */
+const UNKNOWN_LETTER = 'A message without a copy here';
+
 export interface UncertainSendsProps {
   items: readonly UncertainSendItem[];
   /** Of attempts to send one again. Those whose letter is listed are told there. */
@@ -71,7 +74,7 @@ export function UncertainSends({ items, failures, bridge }: UncertainSendsProps)
         <li key={keyOf(failure)}>
           <TavrenPlate name="status-danger" />
           <div className="outbox-letter">
-            <strong>{failure.messageIdHeader}</strong>
+            <strong title={failure.messageIdHeader}>{UNKNOWN_LETTER}</strong>
             <span>{shownFailure(failure.error, '')}</span>
           </div>
         </li>
@@ -104,8 +107,9 @@ function UncertainSend({ item, bridge, onSettled }: UncertainSendProps) {
     <li>
       <TavrenPlate name="status-warning" />
       <div className="outbox-letter">
-        {subject !== undefined && <strong dir="auto">{subject.trim() || '(no subject)'}</strong>}
-        <span>{messageIdHeader}</span>
+        <strong dir="auto" title={messageIdHeader}>
+          {subject === undefined ? UNKNOWN_LETTER : subject.trim() || '(no subject)'}
+        </strong>
         <span>
           {STANDINGS.uncertain.outbox} · <time dateTime={submittedAt}>{absoluteTimeTitle(submittedAt)}</time>
         </span>

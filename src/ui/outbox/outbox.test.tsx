@@ -150,13 +150,13 @@ test('a lost answer is settled by its reader, and the engine’s refusal is show
     [IPC.listUnfiledSends]: () => ({ ok: true, rows, retainedAfterFiling: [], resendFailures: [lost] }),
     [IPC.resolveSend]: () => answer,
   });
-  assert.match(text(), /<fog@x>May already have been sent.*<gone@x>mailbox full/);
-  assert.doesNotMatch(text(), /filed@x/);
+  assert.match(text(), /without a copy hereMay already have been sent.*without a copy heremailbox full/);
+  assert.doesNotMatch(text(), /@x/);
   await press('It arrived');
   assert.match(text(), /no send record for draft — nothing was sent/);
   answer = { ok: true };
   await press('It arrived');
-  assert.doesNotMatch(text(), /fog@x/);
+  assert.doesNotMatch(text(), /May already have been sent/);
 });
 
 test('a letter stands in one place only, and an outbox with a letter for later is not empty', async () => {

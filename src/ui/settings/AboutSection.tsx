@@ -25,13 +25,13 @@ export function AboutSection() {
   ];
   return (
     <div className="tavren-about">
-      <header>
+      <div className="tavren-about-head">
         <TavrenMailMark size={48} />
         <p>
           <strong>{name}</strong>
           <span>Version {version}</span>
         </p>
-      </header>
+      </div>
       <dl>
         {facts.map(([fact, value]) => (
           <div key={fact}>

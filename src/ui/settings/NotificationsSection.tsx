@@ -46,7 +46,7 @@ export function NotificationsSection() {
       <FeedbackLine feedback={failure === null ? null : { isFault: true, text: failure }} />
       <Switch
         label="Notify me of new mail"
-        hint="Turned off, nobody reaches you, not even VIPs."
+        hint="While this is off, nobody reaches you, not even VIPs."
         isChecked={notificationsEnabled}
         isDisabled={loading}
         onChange={(isOn) => set({ notificationsEnabled: isOn })}
@@ -59,14 +59,14 @@ export function NotificationsSection() {
       />
       <Switch
         label="Do not disturb"
-        hint="Only VIPs reach you until you turn this off."
+        hint="While this is on, only VIPs reach you."
         isChecked={dndEnabled}
         isDisabled={loading}
         onChange={(isOn) => set({ dndEnabled: isOn })}
       />
       <Switch
         label="Quiet hours"
-        hint="Only VIPs reach you at these times, every day."
+        hint="At times that you choose, every day, only VIPs reach you."
         isChecked={isQuietAtTimes}
         isDisabled={loading}
         onChange={setQuietHours}

@@ -2,6 +2,7 @@
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { RadioGroup, Switch, type ChoiceOption } from '../design/Choice.tsx';
+import { deviceNoun } from '../deviceNoun.ts';
 import { useSettings } from '../settingsStore.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
@@ -39,8 +40,11 @@ export function TavrenSection() {
       </SettingGroup>
       <SettingGroup title="Privacy & processing">
         <p className="tavren-settings-note">
-          {whereItThinks(signedIn, status.state === 'present' && settings.aiLocalFallback)} It has no model on this
-          device. No message is sent and no calendar is changed without your confirmation.
+          {whereItThinks(signedIn, status.state === 'present' && settings.aiLocalFallback)}{' '}
+          {settings.semanticSearch
+            ? `Only its search by meaning uses a model on ${deviceNoun()}.`
+            : `It has no model on ${deviceNoun()}.`}{' '}
+          No message is sent and no calendar is changed without your confirmation.
         </p>
       </SettingGroup>
       <SettingGroup title="Brief cadence">

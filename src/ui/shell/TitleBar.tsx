@@ -1,5 +1,5 @@
 /** The window's one permanent row. A control whose place does not exist yet has no handler and is not drawn. */
-import type { ReactNode } from 'react';
+import { useId } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountStatusesInput } from '../accountStatus/bannerModel.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
@@ -43,6 +43,8 @@ export interface TitleBarProps {
   outboxChangedCount?: number;
 }
 
+const ASK_ANYTHING = 'Search or do anything';
+
 export function TitleBar(props: TitleBarProps) {
   const { platform, layer, assistantOpen, unread, onOpenCommandBar, onToggleLayer, onToggleAssistant } = props;
   const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, outboxChangedCount = 0 } = props;
@@ -59,12 +61,11 @@ export function TitleBar(props: TitleBarProps) {
         <button
           type="button"
           className="tavren-command-trigger"
-          aria-label="Open command bar"
+          aria-label={`Open command bar: ${ASK_ANYTHING} ${modifier}K`}
           onClick={onOpenCommandBar}
         >
           <TavrenIcon name="search" />
-          <span>Search or do anything</span>
-          <kbd>{`${modifier}K`}</kbd>
+          <span>{ASK_ANYTHING}</span> <kbd>{`${modifier}K`}</kbd>
         </button>
       )}
       <div className="tavren-title-bar-controls">
@@ -79,7 +80,7 @@ export function TitleBar(props: TitleBarProps) {
                   name={label}
                   shortcut={modifier + key}
                   isPressed={layer === view}
-                  badge={countsUnread && <Badge count={unread} what="unread" />}
+                  unread={countsUnread ? unread : 0}
                   onClick={() => onToggleLayer(view)}
                 />
               )
@@ -123,23 +124,25 @@ interface LayerButtonProps {
   name: string;
   shortcut: string;
   isPressed: boolean;
-  badge?: ReactNode;
+  unread?: number;
   onClick(): void;
 }
 
-function LayerButton({ icon, name, shortcut, isPressed, badge, onClick }: LayerButtonProps) {
+function LayerButton({ icon, name, shortcut, isPressed, unread = 0, onClick }: LayerButtonProps) {
+  const badgeId = useId();
   return (
     <button
       type="button"
       className="tavren-button tavren-button--quiet tavren-button--medium"
       aria-label={`${name} (${shortcut})`}
       aria-pressed={isPressed}
+      aria-describedby={unread > 0 ? badgeId : undefined}
       data-tooltip={name}
       data-tooltip-shortcut={shortcut}
       onClick={onClick}
     >
       <TavrenIcon name={icon} />
-      {badge}
+      <Badge id={badgeId} count={unread} what="unread" />
       <span className="layer-name">{name}</span>
     </button>
   );

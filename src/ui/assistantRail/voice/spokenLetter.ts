@@ -3,6 +3,7 @@ import { fieldsOf, isFilledText, textsOf } from '../../../../bridge/values.ts';
 import { textToHtml } from '../../../connector/localClaude.ts';
 import { BODY_ELEMENTS, sanitizeAllowListedHtml } from '../../../data/render/allowList.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import { beginningOf } from '../../../shared/beginningOf.ts';
 import { isEngineDraftId } from '../../../shared/sending/draftIds.ts';
 import type { DraftMode } from '../../composer/draft.ts';
 import { plainTextOf } from '../../composer/model/plainText.ts';
@@ -47,6 +48,6 @@ export function letterIn(answer: unknown): SpokenLetter | undefined {
 /** For when nobody else writes the letter. */
 export const letterOfWords = (words: string): SpokenLetter => ({
   to: [],
-  subject: words.length > SUBJECT_MAX ? `${words.slice(0, SUBJECT_MAX - 1)}…` : words,
+  subject: words.length > SUBJECT_MAX ? `${beginningOf(words, SUBJECT_MAX - 1)}…` : words,
   bodyHtml: textToHtml(words),
 });

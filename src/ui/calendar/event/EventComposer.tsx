@@ -101,56 +101,55 @@ export function EventComposer(props: EventComposerProps) {
 
   return createPortal(
     <div className="tavren-scrim" role="presentation" onMouseDown={keepFocus}>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys from all of its fields */}
-      <form
-        ref={dialogRef}
-        className="tavren-dialog tavren-dialog--medium event-composer"
-        role="dialog"
-        aria-modal="true"
-        aria-labelledby={`${id}-heading`}
-        tabIndex={-1}
-        noValidate
-        onSubmit={save}
-        onKeyDown={handleKey}
-      >
-        <header>
-          <h2 id={`${id}-heading`}>{mode === 'edit' ? 'Edit event' : 'New event'}</h2>
-          {busy && onLeave ? (
-            <IconButton icon="close" label="Close, and go on saving" onClick={onLeave} />
-          ) : (
-            <IconButton icon="close" label="Cancel" hasTooltip={false} onClick={cancel} />
-          )}
-        </header>
-        <div className="event-title">
-          <input
-            {...naming('title')}
-            ref={titleRef}
-            aria-label="Event title"
-            placeholder="Event title"
-            autoComplete="off"
-            maxLength={MAX_TITLE}
-            value={draft.title}
-            onFocus={typedAhead.deliver}
-            onChange={({ target }) => set({ title: target.value })}
-          />
-          <Theirs isShown={disputed.includes('title')}>{() => base.title}</Theirs>
-          {draft.original?.repeats && (
-            <p className="tavren-field-note">Only this meeting changes. The others of its series stay as they are.</p>
-          )}
-        </div>
-        <EventFields fields={fields} accounts={accounts} isAccountFixed={mode === 'edit'} naming={naming} />
-        <footer>
-          <div id={`${id}-refusal`}>
-            <FeedbackLine feedback={text ? { isFault: true, text } : null} />
+      <div className="event-dialog" role="dialog" aria-modal="true" aria-labelledby={`${id}-heading`}>
+        {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- keys from all of its fields */}
+        <form
+          ref={dialogRef}
+          className="tavren-dialog tavren-dialog--medium event-composer"
+          tabIndex={-1}
+          noValidate
+          onSubmit={save}
+          onKeyDown={handleKey}
+        >
+          <div className="event-head">
+            <h2 id={`${id}-heading`}>{mode === 'edit' ? 'Edit event' : 'New event'}</h2>
+            {busy && onLeave ? (
+              <IconButton icon="close" label="Close, and go on saving" onClick={onLeave} />
+            ) : (
+              <IconButton icon="close" label="Cancel" hasTooltip={false} onClick={cancel} />
+            )}
           </div>
-          <Button look="quiet" disabled={busy} onClick={cancel}>
-            Cancel
-          </Button>
-          <Button look="primary" type="submit" isBusy={busy}>
-            Save
-          </Button>
-        </footer>
-      </form>
+          <div className="event-title">
+            <input
+              {...naming('title')}
+              ref={titleRef}
+              aria-label="Event title"
+              placeholder="Event title"
+              autoComplete="off"
+              maxLength={MAX_TITLE}
+              value={draft.title}
+              onFocus={typedAhead.deliver}
+              onChange={({ target }) => set({ title: target.value })}
+            />
+            <Theirs isShown={disputed.includes('title')}>{() => base.title}</Theirs>
+            {draft.original?.repeats && (
+              <p className="tavren-field-note">Only this meeting changes. The others of its series stay as they are.</p>
+            )}
+          </div>
+          <EventFields fields={fields} accounts={accounts} isAccountFixed={mode === 'edit'} naming={naming} />
+          <footer>
+            <div id={`${id}-refusal`}>
+              <FeedbackLine feedback={text ? { isFault: true, text } : null} />
+            </div>
+            <Button look="quiet" disabled={busy} onClick={cancel}>
+              Cancel
+            </Button>
+            <Button look="primary" type="submit" isBusy={busy}>
+              Save
+            </Button>
+          </footer>
+        </form>
+      </div>
     </div>,
     document.body,
   );

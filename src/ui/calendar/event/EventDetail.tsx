@@ -128,7 +128,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
             if (target.closest('.tavren-scrim, .tavren-toasts, [data-selected]')) press.preventDefault();
           }}
         >
-          <header>
+          <div className="event-head">
             <h3>{title}</h3>
             {account && !account.readOnlyProvider && !event.isReadOnly && (
               <>
@@ -137,7 +137,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
               </>
             )}
             <IconButton icon="close" label="Close" hasTooltip={false} onClick={() => store.select(null)} />
-          </header>
+          </div>
           <p className="event-time">{whenText(event, zone)}</p>
           <Facts event={event} calendar={looks(event.account).label} account={account} />
           <Answers key={`${event.account} ${event.eventId}`} {...{ store, event, account }} />

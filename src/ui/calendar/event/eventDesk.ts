@@ -144,11 +144,12 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
 
   /** The composer leaves, and the event that it has written opens in its place. */
   function showSaved(record: CalendarEventWire | null, accountId: AccountId): void {
+    // Whoever has changed it from its details goes on there; whoever plans, among the days.
+    const isFromDetails = snapshot().composer?.mode === 'edit' && calendar.snapshot().selected !== null;
     change({ composer: null });
-    const hasDetails = calendar.snapshot().selected !== null;
     const event = take(record, accountId);
     if (!event) return;
-    if (!hasDetails) change({ justSaved: event });
+    if (!isFromDetails) change({ justSaved: event });
     calendar.show(event);
   }
 

@@ -4,6 +4,7 @@ import {
   type AttachmentBudgetEntry,
   type AttachmentBudgetPlan,
 } from '../../../shared/compose/attachmentBudget.ts';
+import { beginningOf } from '../../../shared/beginningOf.ts';
 import { base64Length, isSha256 } from '../../../shared/compose/stagedFiles.ts';
 import { referencedContentIds } from '../../../shared/contentIds.ts';
 import type { AttachmentRef, ComposerDraft, RecipientChip } from '../draft.ts';
@@ -128,7 +129,7 @@ export function buildIntentPreview(draft: ComposerDraft): IntentPreviewSummary {
     fromAddress,
     subject,
     recipients,
-    bodyExcerpt: text.length > EXCERPT_CHARS ? `${text.slice(0, EXCERPT_CHARS).trimEnd()}…` : text,
+    bodyExcerpt: text.length > EXCERPT_CHARS ? `${beginningOf(text, EXCERPT_CHARS).trimEnd()}…` : text,
     attachmentCount: countSendableAttachments(draft),
   };
 }

@@ -153,12 +153,15 @@ function RailCard({
     setState(isOpened ? 'idle' : 'failed');
     if (!isOpened) onOpenFailed?.(filename);
   }
+  const facts = `${formatBytes(row.sizeBytes)} · ${row.monogram} · ${row.time}`;
+  const fault = state === 'failed' && 'Couldn’t open';
+  const name = [filename, facts, refusal, fault].filter(Boolean).join(', ');
   return (
     <li>
       <button
         type="button"
         className="rail-card"
-        aria-label={state === 'opening' ? `Opening ${filename}` : `Open ${filename}`}
+        aria-label={`${state === 'opening' ? 'Opening' : 'Open'} ${name}`}
         aria-busy={state === 'opening'}
         aria-disabled={state === 'opening' || refusal !== undefined}
         draggable={onDragStartAttachment !== undefined && !refusal}
@@ -168,10 +171,9 @@ function RailCard({
         <TavrenIcon name={fileIcon(row.mime)} />
         <span className="attach-name" title={filename}>
           {filename}
-        </span>
-        <small>{`${formatBytes(row.sizeBytes)} · ${row.monogram} · ${row.time}`}</small>
-        {refusal && <small>{refusal}</small>}
-        {state === 'failed' && <small className="rail-failed">Couldn’t open</small>}
+        </span>{' '}
+        <small>{facts}</small> {refusal && <small>{refusal}</small>}
+        {fault && <small className="rail-failed">{fault}</small>}
       </button>
     </li>
   );

@@ -60,7 +60,7 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
           {onOpen && !refusal ? (
             <button
               type="button"
-              aria-label={`Download ${file.name}`}
+              aria-label={`Download ${file.name}, ${sizeOf(file)}`}
               aria-busy={openingIds.includes(file.id)}
               onClick={() => void open(file)}
             >
@@ -96,16 +96,17 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
   );
 }
 
+const sizeOf = ({ sizeBytes }: ReaderAttachment) =>
+  [formatBytes(sizeBytes), sizeRefusal(sizeBytes)].filter(Boolean).join(' · ');
+
 function FileLabel({ file }: { file: ReaderAttachment }) {
   return (
     <>
       <TavrenIcon name={fileIcon(file.mime)} />
       <span className="attach-name" title={file.name}>
         {file.name}
-      </span>
-      <span className="attach-size">
-        {[formatBytes(file.sizeBytes), sizeRefusal(file.sizeBytes)].filter(Boolean).join(' · ')}
-      </span>
+      </span>{' '}
+      <span className="attach-size">{sizeOf(file)}</span>
     </>
   );
 }

@@ -95,25 +95,22 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
   const files = message.attachments.length + unshownInlineParts(message).length;
   const missing = bodyState.kind === 'failed' ? 'Not downloaded' : 'Downloading…';
   const line = isBodyNotDownloaded(message) ? missing : preparation.firstLine(message);
+  const filesText = files > 0 && `${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`;
+  const name = [spokenName(message), line, filesText, message.time].filter(Boolean).join(', ');
   return (
     <button
       type="button"
       className="msg-summary"
       aria-expanded="false"
-      aria-label={`Expand message from ${spokenName(message)}`}
+      aria-label={`Expand message from ${name}`}
       onClick={() => onToggle(message.messageId)}
     >
-      <span className="tavren-avatar" aria-hidden="true">
-        {message.monogram}
-      </span>
-      <strong>{message.fromName}</strong>
-      {message.isDraft && <Tag>{DRAFT}</Tag>}
+      <span className="tavren-avatar" aria-hidden="true" data-drawn={message.monogram} />
+      <strong>{message.fromName}</strong> {message.isDraft && <Tag>{DRAFT}</Tag>}{' '}
       <span className="msg-line" dir="auto">
         {line}
-      </span>
-      {files > 0 && (
-        <span className="msg-files">{`${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`}</span>
-      )}
+      </span>{' '}
+      {filesText && <span className="msg-files">{filesText}</span>}{' '}
       <time dateTime={message.iso} title={absoluteTimeTitle(message.iso)}>
         {message.time}
       </time>
@@ -164,9 +161,7 @@ function OpenMessage(props: OpenMessageProps) {
           aria-label={`Collapse message from ${spokenName(message)}`}
           onClick={() => onToggle(message.messageId)}
         >
-          <span className="tavren-avatar" aria-hidden="true">
-            {message.monogram}
-          </span>
+          <span className="tavren-avatar" aria-hidden="true" data-drawn={message.monogram} />
         </button>
         <div className="msg-head-sub">
           <span className="msg-head-sender">

@@ -264,7 +264,11 @@ function landOn(article: HTMLElement, messageId: string): void {
   const item = itemOf(article, messageId);
   if (!item) return;
   const top = item.getBoundingClientRect().top - article.getBoundingClientRect().top;
-  if (top > article.clientHeight / 2) item.scrollIntoView({ block: 'start' });
+  if (top <= article.clientHeight / 2) return;
+  item.scrollIntoView({ block: 'start' });
+  // Little follows it: the title stays whole.
+  const titleHeight = article.querySelector<HTMLElement>('.reading-head')?.offsetHeight ?? 0;
+  if (article.scrollTop < titleHeight) article.scrollTop = 0;
 }
 
 const isTyping = (target: EventTarget) =>

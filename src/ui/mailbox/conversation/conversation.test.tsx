@@ -284,7 +284,7 @@ test('a file too large to be fetched says so, and offers nothing that would fail
   const list = within(screen.getByRole('list', { name: 'Attachments' }));
   assert.deepEqual(
     list.getAllByRole('button').map((button) => button.getAttribute('aria-label')),
-    ['Download 0.mp4', 'Save 0.mp4'],
+    ['Download 0.mp4, 48.0 MB', 'Save 0.mp4'],
   );
   assert.ok(list.getByText(/Too large to be fetched from here$/));
 });
@@ -374,10 +374,10 @@ test('files are opened from their chips, and what the letter shows is none', asy
   const list = within(screen.getByRole('list', { name: 'Attachments' }));
   assert.deepEqual(
     list.getAllByRole('button').map((button) => button.getAttribute('aria-label')),
-    ['Download real.png', 'Download unused.png', 'Download nameless.png'],
+    ['Download real.png, 2.3 MB', 'Download unused.png, 2.3 MB', 'Download nameless.png, 2.3 MB'],
   );
   assert.match(letters()[0]!, new RegExp(`<img src="${PICTURE}">`));
-  fireEvent.click(list.getByRole('button', { name: 'Download real.png' }));
+  fireEvent.click(list.getByRole('button', { name: /^Download real\.png/ }));
   await screen.findByText('real.png couldn’t be opened');
   assert.deepEqual(opened, ['a real']);
 });
@@ -391,7 +391,7 @@ test('a file that takes long holds up no other, and is asked for once', async ()
   };
   show([message('a', { attachments })], { onDownloadAttachment });
   for (const name of ['slow', 'slow', 'other']) {
-    fireEvent.click(screen.getByRole('button', { name: `Download ${name}` }));
+    fireEvent.click(screen.getByRole('button', { name: new RegExp(`^Download ${name}`) }));
   }
   assert.deepEqual(opened, ['slow', 'other']);
 });
@@ -495,7 +495,7 @@ test('a letter that tried to steer the assistant is shown as the shield gave it 
       proxyRemoteImage,
     },
   );
-  fireEvent.click(screen.getByLabelText('Expand message from Writer a'));
+  fireEvent.click(screen.getByLabelText(/^Expand message from Writer a/));
   act(() => {
     keepVerdict('a', { ...verdict, safeHtml: `<p onclick="x()">Hello</p>${picture}<script>y()</script>` });
     keepVerdict('b', { ...verdict, safeHtml: '<pre>me &amp; mine</pre>' });

@@ -136,6 +136,8 @@ export interface ListSearch {
   /** No more is to come: also where only what is loaded can be looked through. */
   isOver: boolean;
   warning: string | null;
+  /** Also from others than the list's own. */
+  isFromAllFolders: boolean;
   /** Where it was looked; null without a search. */
   scopeLine: string | null;
 }
@@ -167,13 +169,15 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   }, [term, isComplete, known, loaded, isFoundInCloud, narrowing]);
   const rows = useStableRows(headers, now);
 
-  if (!term) return { rows: null, isComplete: false, isOver: false, warning: null, scopeLine: null };
+  if (!term)
+    return { rows: null, isComplete: false, isOver: false, warning: null, isFromAllFolders: false, scopeLine: null };
   const hasFailed = failedTerm === term;
   return {
     rows,
     isComplete,
     isOver: (isComplete || hasFailed || scope === null) && (!cloudSearch || (isFoundInCloud && cloudSearch.isOver)),
     warning: isComplete ? answer.warning : null,
+    isFromAllFolders: !hasFailed && scope?.folder === null,
     scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection, cloudSearch?.mailboxes),
   };
 }

@@ -31,6 +31,8 @@ export function AccountSwitcher(props: AccountSwitcherProps) {
   const placeRef = useRef<HTMLDivElement>(null);
   const triggerRef = useRef<HTMLButtonElement>(null);
   const chosen = accounts.find(({ accountId }) => accountId === activeFilter);
+  const scope = chosen?.displayName ?? ALL;
+  const detail = chosen ? badgeOf(statusByAccount[chosen.accountId]) : countMailboxes(accounts.length);
 
   useEffect(() => {
     if (!isOpen) return;
@@ -55,17 +57,13 @@ export function AccountSwitcher(props: AccountSwitcherProps) {
         ref={triggerRef}
         type="button"
         className="account-switcher"
-        aria-label={`Filter by account, currently ${chosen?.displayName ?? ALL}`}
+        aria-label={`Filter by account, currently ${[scope, detail].filter(Boolean).join(', ')}`}
         aria-haspopup="dialog"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
       >
-        <strong>{chosen?.displayName ?? ALL}</strong>
-        {chosen ? (
-          <StatusBadge status={statusByAccount[chosen.accountId]} />
-        ) : (
-          <small>{countMailboxes(accounts.length)}</small>
-        )}
+        <strong>{scope}</strong>{' '}
+        {chosen ? <StatusBadge status={statusByAccount[chosen.accountId]} /> : <small>{detail}</small>}
         <TavrenIcon name={isOpen ? 'chevron-up' : 'chevron-down'} />
       </button>
       {isOpen && <SwitcherPanel {...props} onClose={close} />}
@@ -75,8 +73,10 @@ export function AccountSwitcher(props: AccountSwitcherProps) {
 
 const BADGES: Partial<Record<AccountLoadStatus, string>> = { error: 'Couldn’t load', empty: 'No messages' };
 
+const badgeOf = (status: AccountLoadStatus | undefined) => status && BADGES[status];
+
 function StatusBadge({ status }: { status: AccountLoadStatus | undefined }) {
-  const text = status && BADGES[status];
+  const text = badgeOf(status);
   return text ? (
     <small className="account-badge" data-status={status}>
       {text}
@@ -103,6 +103,8 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
     ...found.map(({ accountId }) => accountId),
   ];
   const activeAt = Math.max(0, options.indexOf(activeId));
+  const active = found.find(({ accountId }) => accountId === options[activeAt]);
+  const isList = editedId === null;
   const idAt = (index: number) => `${id}-${index}`;
 
   const choose = (accountId: AccountId | null) => {
@@ -150,7 +152,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           aria-label="Search accounts"
           placeholder="Search accounts"
           aria-controls={id}
-          aria-activedescendant={options.length > 0 && editedId === null ? idAt(activeAt) : undefined}
+          aria-activedescendant={options.length > 0 && isList ? idAt(activeAt) : undefined}
           autoComplete="off"
           spellCheck={false}
           value={text}
@@ -158,30 +160,28 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           onKeyDown={handleSearchKey}
         />
       </div>
-      <div ref={listRef} id={id} className="account-options" role="listbox" aria-label="Accounts">
+      <div ref={listRef} id={id} className="account-options" role={isList ? 'listbox' : 'group'} aria-label="Accounts">
         {options.map((accountId, index) => {
           const option = {
             id: idAt(index),
-            role: 'option',
-            'aria-selected': accountId === activeFilter,
+            // A list of choices may hold no field.
+            ...(isList && { role: 'option', 'aria-selected': accountId === activeFilter }),
             'data-active': index === activeAt || undefined,
             onPointerMove: () => setActiveId(accountId),
+            onClick: () => choose(accountId),
           };
           const check = accountId === activeFilter && <TavrenIcon name="accept" />;
           const account = found.find((one) => one.accountId === accountId);
           if (!account) {
             return (
               <div key="all" {...option} className="account-option">
-                <button type="button" tabIndex={-1} onClick={() => choose(null)}>
-                  <span className="account-filter">
-                    <TavrenIcon name="filter" />
-                  </span>
-                  <span className="account-text">
-                    <span>{ALL}</span>
-                    <small>{countMailboxes(accounts.length)} · unified inbox</small>
-                  </span>
-                  {check}
-                </button>
+                <span className="account-filter">
+                  <TavrenIcon name="filter" />
+                </span>
+                <span className="account-text">
+                  <span>{ALL}</span> <small>{countMailboxes(accounts.length)} · unified inbox</small>
+                </span>
+                {check}
               </div>
             );
           }
@@ -191,35 +191,28 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           }
           return (
             <div key={accountId} {...option} className="account-option">
-              <button
-                type="button"
-                tabIndex={-1}
-                aria-label={`Show ${displayName}${email ? ` (${email})` : ''}`}
-                onClick={() => choose(accountId)}
-              >
-                <AccountAvatar accountId={accountId} label={displayName} size={24} />
-                <span className="account-text">
-                  <span>{displayName}</span>
-                  {email && email !== displayName && <small>{email}</small>}
-                </span>
-                <StatusBadge status={statusByAccount[account.accountId]} />
-                {check}
-              </button>
-              <button
-                type="button"
-                className="account-rename"
-                // Tab leads from the search to the option that the arrow keys have chosen.
-                tabIndex={index === activeAt ? 0 : -1}
-                aria-label={`Rename ${displayName}`}
-                data-tooltip="Rename this account (local label)"
-                onClick={() => setEditedId(accountId)}
-              >
-                <TavrenIcon name="edit" />
-              </button>
+              <AccountAvatar accountId={accountId} label={displayName} size={24} />
+              <span className="account-text">
+                <span>{displayName}</span> {email && email !== displayName && <small>{email}</small>}
+              </span>{' '}
+              <StatusBadge status={statusByAccount[account.accountId]} />
+              {check}
             </div>
           );
         })}
       </div>
+      {active && isList && (
+        // An option may hold no button. This one lies over the one that the arrow keys or the pointer have chosen.
+        <button
+          type="button"
+          className="account-rename"
+          aria-label={`Rename ${active.displayName}`}
+          data-tooltip="Rename this account (local label)"
+          onClick={() => setEditedId(active.accountId)}
+        >
+          <TavrenIcon name="edit" />
+        </button>
+      )}
       {options.length === 0 && (
         <p className="account-none" role="status">
           No accounts match

@@ -28,7 +28,7 @@ export function createQuotaStore(bridge: QuotaBridge) {
 }
 
 let shared: QuotaStore | undefined;
-/** Asked for before the page is there: what is known is told once, and then the engine is silent for half an hour. */
+/** Asked for before the page is there: what is known is told once, and then only what changes. */
 export const quotasOfPage = (): QuotaStore => (shared ??= createQuotaStore(getBridge().live));
 
 const UNITS = ['KB', 'MB', 'GB', 'TB', 'PB'];

@@ -257,14 +257,14 @@ test('a mailbox is found by its address, and gets the name that its user likes',
       statusByAccount={{ a: 'error', b: 'empty' }}
     />,
   );
-  const trigger = row('Filter by account, currently All accounts');
+  const trigger = row('Filter by account, currently All accounts, 2 mailboxes');
   fireEvent.click(trigger);
   const search = screen.getByLabelText('Search accounts');
   const shown = () => screen.queryAllByRole('option').map(({ textContent }) => textContent);
   assert.deepEqual(shown(), [
-    'All accounts2 mailboxes · unified inbox',
-    'MMaila@mail.exampleCouldn’t load',
-    'MMailb@mail.exampleNo messages',
+    'All accounts 2 mailboxes · unified inbox',
+    'Mail a@mail.example Couldn’t load',
+    'Mail b@mail.example No messages',
   ]);
   fireEvent.change(search, { target: { value: 'b@' } });
   assert.equal(shown().length, 1);

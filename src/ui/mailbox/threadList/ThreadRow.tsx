@@ -105,11 +105,11 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
             <TavrenIcon name="vip" isFilled />
           </abbr>
         )}
-        {isConversation && <small>{numberText.format(messageCount)}</small>}
+        {isConversation && <small data-drawn={numberText.format(messageCount)} />}
       </span>
       <time dateTime={row.wakesAt ?? row.iso} title={absoluteTimeTitle(row.wakesAt ?? row.iso)}>
         {row.wakesAt && <TavrenIcon name="snooze" />}
-        {row.time}
+        {` ${row.time} `}
       </time>
       <span className="thread-subject">
         <span dir="auto">{subject || '(no subject)'}</span> <small dir="auto">{row.snippet}</small>
@@ -139,10 +139,10 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
           <span
             className="account-chip"
             style={{ '--account-color': chip.color } as CSSProperties}
+            role="img"
             aria-label={`Account: ${chip.label}`}
-          >
-            {chip.initials}
-          </span>
+            data-drawn={chip.initials}
+          />
         )}
       </span>
       <span className="thread-actions">
@@ -155,21 +155,22 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
   );
 });
 
-/** What the row shows, without the names of its buttons between. */
+/** First what marks it, then all that the row shows in its own words and their order, without the names of its buttons. */
 function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): string {
   const parts = [
     row.unread && 'Unread',
-    row.from,
-    isVip && 'VIP sender',
-    row.subject || '(no subject)',
-    row.messageCount > 1 && `${numberText.format(row.messageCount)} messages`,
-    row.wakesAt ? `Snoozed until ${row.time}` : row.time,
+    row.wakesAt && 'Snoozed',
     row.starred && 'Starred',
-    row.hasAttachment && 'Has attachments',
+    isVip && 'VIP sender',
     isPinned && 'Pinned',
     isMuted && 'Muted',
-    chip && `Account: ${chip.label}`,
+    row.hasAttachment && 'Has attachments',
+    row.messageCount > 1 && `${numberText.format(row.messageCount)} messages`,
+    row.from,
+    row.time,
+    row.subject || '(no subject)',
     row.snippet,
+    chip && `Account: ${chip.label}`,
   ];
   return parts.filter(Boolean).join(', ');
 }

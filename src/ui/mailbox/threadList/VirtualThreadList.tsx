@@ -21,6 +21,8 @@ import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
 import type { HeldOrder } from './heldOrder.ts';
+import { showDragged } from './dragPicture.ts';
+import { countText } from '../folders/sidebarViews.ts';
 import { ListHead, type ListHeadProps } from './ListHead.tsx';
 import { followerOfMoved, placeOfGone } from './goingOn.ts';
 import { idsToActOn, listKeyAction } from './listKeys.ts';
@@ -215,6 +217,8 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     const ids = isSelected ? idsToActOn({ rows, cursorAt: cursorPlace(), list }) : [id];
     event.dataTransfer.setData(THREAD_DRAG_MIME, ids.join('\n'));
     event.dataTransfer.effectAllowed = 'move';
+    const subject = rows.find(({ threadId }) => threadId === ids[0])?.subject.trim() || '(no subject)';
+    showDragged(event, ids.length === 1 ? subject : `${countText(ids.length)} conversations`);
   }
 
   const rowId = (threadId: string) => `${idPrefix}${threadId}`;

@@ -355,12 +355,14 @@ test('a dragged row takes the selection along when it belongs to it, and a read-
   show([row('a'), row('b'), row('c', { accountId: 'acc:b' })], { isReadOnly });
   const drag = (subject: string) => {
     const data = new Map<string, string>();
-    const dataTransfer = { setData: (type: string, text: string) => data.set(type, text) };
+    const setDragImage = (picture: Element) => data.set('picture', picture.textContent);
+    const dataTransfer = { setData: (type: string, text: string) => data.set(type, text), setDragImage };
     fireEvent.dragStart(screen.getByText(subject).closest('[role=option]')!, { dataTransfer });
-    return data.get(THREAD_DRAG_MIME);
+    return [data.get(THREAD_DRAG_MIME), data.get('picture')];
   };
   for (const id of ['a', 'b']) fireEvent.click(screen.getByRole('button', { name: `Select About ${id}` }));
-  assert.deepEqual([drag('About b'), drag('About c')], ['a\nb', 'c']);
+  assert.deepEqual(drag('About b'), ['a\nb', '2 conversations']);
+  assert.deepEqual(drag('About c'), ['c', 'About c']);
   const draggable = screen.getAllByRole('option').map((option) => option.getAttribute('draggable'));
   assert.deepEqual(draggable, ['true', 'true', 'false']);
 });

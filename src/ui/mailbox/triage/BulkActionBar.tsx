@@ -2,7 +2,7 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
-import { ActionMenu, type ActionItem } from './ActionMenu.tsx';
+import { ActionMenu, joinGroups, type ActionItem } from './ActionMenu.tsx';
 import { countText, listFailedIds, type BulkProgressView, type ScopeChipLabel } from './bulkActions.ts';
 import { bulkBarActions, bulkKeyHandlers, shortcutHint, type BulkBarAction } from './bulkBarActions.ts';
 import { BULK_ACTION_KEYSHORTCUTS, dispatchBulkKey, type SelectionKeyAction } from './bulkKeys.ts';
@@ -56,6 +56,8 @@ function OpenBar(props: BulkActionBarProps) {
   useFocusReturn(barRef);
 
   const actions = count > 0 ? bulkBarActions(props) : [];
+  const scopes = count > 0 ? scopesOf(props) : [];
+  const entries = joinGroups(actions.map(menuItem), scopes.map(scopeItem));
   const icons = actions.filter(({ tier }) => tier === 'primary' || (tier === 'secondary' && !isNarrow));
   const handleKey = (event: KeyboardEvent) => {
     if (isWithinMail(event.target)) dispatchBulkKey(event, { active: true }, bulkKeyHandlers(props));
@@ -73,7 +75,7 @@ function OpenBar(props: BulkActionBarProps) {
         {actions.length > 0 && (
           <ActionMenu
             home="more"
-            page={isMenuOpen ? { id: 'more', label: 'More actions', entries: actions.map(menuItem) } : null}
+            page={isMenuOpen ? { id: 'more', label: 'More actions', entries } : null}
             onPage={(page) => setMenuOpen(page !== null)}
             opensAbove
             button={<IconButton icon="more" iconSize={20} label="More actions" />}
@@ -87,7 +89,7 @@ function OpenBar(props: BulkActionBarProps) {
           onClick={onClear}
         />
       </div>
-      {count > 0 && <ScopeChips {...props} />}
+      {scopes.length > 0 && <ScopeChips scopes={scopes} />}
       {count > 0 && <BeyondLoaded {...props} />}
       {count > 0 && scopeHint && <p title={scopeHint}>{scopeHint}</p>}
       {count > 0 && progressLine}
@@ -134,7 +136,21 @@ function BarButton({ action }: { action: BulkBarAction }) {
   );
 }
 
-function ScopeChips(props: BulkActionBarProps) {
+interface Scope {
+  text: string;
+  title: string;
+  select: () => void;
+  action: SelectionKeyAction | undefined;
+}
+
+const scopeItem = ({ text, title, select, action }: Scope): ActionItem => ({
+  key: action ?? 'folder',
+  label: text,
+  name: title,
+  onSelect: select,
+});
+
+function scopesOf(props: BulkActionBarProps): Scope[] {
   const { count, folderTotal, folderScopeActive, loadedCount = count } = props;
   const chips: [text: ScopeChipText | undefined, select: (() => void) | undefined, key?: SelectionKeyAction][] = [
     [props.selectBySenderLabel, props.onSelectBySender, 'select-by-sender'],
@@ -147,30 +163,30 @@ function ScopeChips(props: BulkActionBarProps) {
   else if (folderTotal !== null && folderTotal > loadedCount) {
     chips[add]([`Select all ${countText(folderTotal)} in folder`, props.onSelectAllInFolder]);
   }
-  const shown = chips.filter(([text, select]) => text && select);
-  if (shown.length === 0) return null;
-  return (
-    // A wheel that turns only one way still reaches the last chip.
-    <div className="bulk-scopes" onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}>
-      {shown.map(([label = '', select, key]) => {
-        const { text, title } = typeof label === 'string' ? { text: label, title: label } : label;
-        return (
-          <button
-            key={key ?? 'folder'}
-            type="button"
-            className="msg-chip"
-            aria-label={title}
-            aria-keyshortcuts={key && BULK_ACTION_KEYSHORTCUTS[key]}
-            title={title}
-            onClick={select}
-          >
-            <span>{text}</span>
-          </button>
-        );
-      })}
-    </div>
-  );
+  return chips.flatMap(([label, select, action]) => {
+    if (!label || !select) return [];
+    const words = typeof label === 'string' ? { text: label, title: label } : label;
+    return [{ ...words, select, action }];
+  });
 }
+
+const ScopeChips = ({ scopes }: { scopes: readonly Scope[] }) => (
+  <div className="bulk-scopes">
+    {scopes.map(({ text, title, select, action }) => (
+      <button
+        key={action ?? 'folder'}
+        type="button"
+        className="msg-chip"
+        aria-label={title}
+        aria-keyshortcuts={action && BULK_ACTION_KEYSHORTCUTS[action]}
+        title={title}
+        onClick={select}
+      >
+        <span>{text}</span>
+      </button>
+    ))}
+  </div>
+);
 
 function BeyondLoaded({ beyondLoadedHint: hint, onSelectAllMatches, selectAllMatchesLabel }: BulkActionBarProps) {
   if (!hint) return null;

@@ -99,7 +99,7 @@ export function KeyboardShortcuts({ onClose, canCompose, views }: KeyboardShortc
   const works = ({ needs }: Shortcut) =>
     (gmailShortcuts || !needs || needs === 'composer') && (canCompose || !needs || needs === 'extended keys');
   return (
-    <Dialog title="Keyboard shortcuts" width="wide" onClose={onClose}>
+    <Dialog title="Keyboard shortcuts" width="wide" isForReading onClose={onClose}>
       <div className="shortcuts">
         {shortcutGroups(modKeyHere(), views).map(([title, shortcuts]) => (
           <section key={title}>

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { SNOOZE_PRESETS, wakeTimeText } from './snoozePresets.ts';
+import { SNOOZE_PRESETS, snoozesAt, wakeTimeText } from './snoozePresets.ts';
 
 const at = (text: string) => new Date(text);
 
@@ -43,4 +43,11 @@ test('snoozed mail returns at the time that the menu shows, across weeks, months
       now,
     );
   }
+});
+
+test('the menu begins with what comes back first, and calls nothing "today" that is not', () => {
+  const offered = (now: string) => snoozesAt(at(now)).map(({ label }) => label);
+  const late = ['Tomorrow', 'Next week', 'Next month'];
+  assert.deepEqual(offered('2026-11-11T15:53'), ['This evening', 'Later today', ...late]);
+  assert.deepEqual(offered('2026-11-11T22:30'), ['In 3 hours', 'Tomorrow', 'Tomorrow evening', ...late.slice(1)]);
 });

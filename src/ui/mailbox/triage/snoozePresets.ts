@@ -3,6 +3,8 @@
 export interface SnoozePreset {
   id: string;
   label: string;
+  /** Late in the day, when its own would be untrue. */
+  labelOfTomorrow?: string;
   wakeAt(now: Date): Date;
 }
 
@@ -18,10 +20,16 @@ const dayAt = (now: Date, daysAhead: number, hour: number): Date =>
 const daysToMonday = (now: Date): number => (8 - now.getDay()) % 7 || 7;
 
 export const SNOOZE_PRESETS: readonly SnoozePreset[] = [
-  { id: 'later-today', label: 'Later today', wakeAt: (now) => new Date(now.getTime() + LATER_TODAY_MS) },
+  {
+    id: 'later-today',
+    label: 'Later today',
+    labelOfTomorrow: 'In 3 hours',
+    wakeAt: (now) => new Date(now.getTime() + LATER_TODAY_MS),
+  },
   {
     id: 'this-evening',
     label: 'This evening',
+    labelOfTomorrow: 'Tomorrow evening',
     wakeAt: (now) => dayAt(now, now.getHours() < EVENING ? 0 : 1, EVENING),
   },
   { id: 'tomorrow', label: 'Tomorrow', wakeAt: (now) => dayAt(now, 1, MORNING) },
@@ -32,6 +40,13 @@ export const SNOOZE_PRESETS: readonly SnoozePreset[] = [
     wakeAt: (now) => new Date(now.getFullYear(), now.getMonth() + 1, 1, MORNING),
   },
 ];
+
+/** What the menu offers, the soonest first. */
+export const snoozesAt = (now: Date) =>
+  SNOOZE_PRESETS.map(({ id, label, labelOfTomorrow = label, wakeAt }) => {
+    const wake = wakeAt(now);
+    return { id, label: wake < dayAt(now, 1, 0) ? label : labelOfTomorrow, wake, wakeAt };
+  }).toSorted((one, other) => Number(one.wake) - Number(other.wake));
 
 const timeText = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit' });
 const weekdayText = new Intl.DateTimeFormat('en-GB', { weekday: 'short' });

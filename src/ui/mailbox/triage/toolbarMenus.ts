@@ -4,7 +4,7 @@ import { joinGroups, type ActionEntry, type ActionItem, type ActionMenuPage } fr
 import { keyHint, MAIL_ACTION_IDS, MAIL_ACTIONS, type MailActionId } from './mailActions.ts';
 import { buildMoveMenu, MOVE_TARGETS, type MoveMenuEntry } from './moveMenu.ts';
 import type { ReadingToolbarProps } from './ReadingToolbar.tsx';
-import { SNOOZE_PRESETS, wakeTimeText } from './snoozePresets.ts';
+import { snoozesAt, wakeTimeText } from './snoozePresets.ts';
 import type { StripAction } from './toolbarActions.ts';
 
 export type ToolbarPage = 'more' | 'move' | 'snooze';
@@ -109,11 +109,11 @@ export function snoozePage(
     return refusedPage('snooze', 'Snooze until', placesUnavailableReason, parent !== undefined);
   }
   const opened = now();
-  const presets = SNOOZE_PRESETS.map(({ id, label, wakeAt }): ActionItem => {
+  const presets = snoozesAt(opened).map(({ id, label, wake, wakeAt }): ActionItem => {
     return {
       key: id,
       label,
-      detail: wakeTimeText(wakeAt(opened), opened),
+      detail: wakeTimeText(wake, opened),
       onSelect: () => onSnooze(wakeAt(now())),
     };
   });
