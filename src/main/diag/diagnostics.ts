@@ -35,6 +35,7 @@ export interface DiagnosticsPorts {
   calendars: CalendarSeam;
   intentCount(): number;
   isErasing(): boolean;
+  isErasedMailInSight(): boolean;
   /** The assistant's. */
   tools: MailToolRunner;
   mainWindow(): AppWindow | null;
@@ -83,7 +84,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
             console: windowLines,
             uiState: ports.uiState,
             mayRunCode,
-            isErasing: ports.isErasing,
+            isErasedMailInSight: ports.isErasedMailInSight,
           })
         : null,
       mailAct: writes ? ports.tools : null,
