@@ -858,6 +858,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         port: engine.supervisor,
         isEngineRunning: () => engine.supervisor.status().phase === 'running',
         hasAccount: accounts.isWritable,
+        isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
         letters,
         fillStagedFiles: stagedFiles.fill,
         publishOutcome: enginePushes.pushEngineEventToRenderer,

@@ -103,7 +103,10 @@ export function takeDomainLetter(draftId: string, storage = pageStorage()): stri
   const stored = readPrefs(storage);
   const { draftId: handedOver, from } = fieldsOf(stored.kind === 'read' ? stored.prefs.domainLetter : undefined);
   if (handedOver !== draftId || typeof from !== 'string') return undefined;
-  changePrefs(storage, ({ domainLetter: _, ...prefs }) => prefs);
+  changePrefs(storage, (prefs) => {
+    const { domainLetter: _, ...others } = prefs;
+    return others;
+  });
   return from;
 }
 
