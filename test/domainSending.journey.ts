@@ -105,6 +105,7 @@ test('with a key a letter leaves as it was reviewed, and its copy opens as anoth
     `[...document.querySelectorAll('nav .folder')].some((one) => /^Drafts/.test(one.innerText) && !one.click())`,
   );
   await application.openConversation('Boats');
+  await application.until(`document.querySelector('.msg-head-sub .tavren-tag')?.innerText === 'Sent'`);
   await application.press('Enter');
   await application.untilShown('It opens as a new one');
   await application.press('Escape');

@@ -74,6 +74,8 @@ export interface MessageModel {
   authentication_results?: string | null;
   list_id?: string | null;
   body_rev?: 0 | 1;
+  /** Of a draft whose letter has left: on its server nothing tells them apart. */
+  was_sent?: true;
 }
 
 /**

@@ -414,6 +414,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     isReadable,
     isServedHere: cloudAccounts.isServedHere,
     isSendInFlight: letters.isLeaving,
+    wasSent: (accountId, draftId) => letters.stateOf(accountId, draftId) === 'sent',
     meaning: () => semanticSearch.lane(),
   });
 

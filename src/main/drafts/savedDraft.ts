@@ -9,7 +9,7 @@ import type { ComposerDraftSnapshot, DraftFile, DraftInlinePart } from '../../sh
 import { quotedName } from '../../pim/addresses.ts';
 import { typedTextToHtml } from '../../shared/compose/plainText.ts';
 import { percentDecode } from '../../shared/mailto.ts';
-import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
+import { draftIdIn, isEngineDraftId } from '../../shared/sending/draftIds.ts';
 import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
 import { setAsideFiles } from './setAsideFiles.ts';
 import type { StagedFiles } from './stagedFiles.ts';
@@ -17,8 +17,6 @@ import type { StagedFiles } from './stagedFiles.ts';
 /** The words of a letter, with all but its files. More than this nobody can edit, and reading it would take too long. */
 const MOST_TEXT_BYTES = 32 * 1024 * 1024;
 const PLAIN_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/;
-/** Of the composer's letters, and of those that an agent composed. */
-const STAMP = /^<(?:tavren-draft-id\.([^@]+)@[^@]+|([^@]+)@tavren-draft)>$/;
 
 export type ReadDraftResult =
   /** In epoch milliseconds, as the draft says; zero when it does not. */
@@ -65,8 +63,7 @@ export async function readDraft(
     else attachments.push({ id: `saved-${index + 1}`, name, mime, sizeBytes, sha256 });
   }
 
-  const [, composed, byAgent] = STAMP.exec(email.messageId?.trim() ?? '') ?? [];
-  const stamped = composed ?? byAgent;
+  const stamped = draftIdIn(email.messageId);
   const isOwn = isEngineDraftId(stamped) && !hasEnded(stamped);
   const references = idsIn(email.references);
   const [inReplyTo] = idsIn(email.inReplyTo);

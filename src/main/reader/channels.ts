@@ -2,6 +2,8 @@
 import { IPC } from '../../../bridge/channels.ts';
 import { isFilledText, isNonEmptyText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import type { MessageModel } from '../../engine/mail.ts';
+import { draftIdIn } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
 import { engineListLabelCatalog, engineListSnoozed, type EngineReadPort } from './engineReads.ts';
 import type { LiveReaderHost } from './liveReaderHost.ts';
@@ -14,15 +16,28 @@ import {
   parseThreadRequest,
 } from './requests.ts';
 
-export function registerReaderChannels(channels: Pick<Channels, 'handle'>, host: LiveReaderHost): void {
+type WasSent = (accountId: AccountId, draftId: string) => boolean;
+
+/** What left from a domain of the user's own stays among the drafts. */
+function markSent(message: MessageModel, wasSent: WasSent): MessageModel {
+  if (!message.labels.includes('drafts')) return message;
+  const draftId = draftIdIn(message.message_id_header);
+  return draftId && wasSent(message.account_id, draftId) ? { ...message, was_sent: true } : message;
+}
+
+export function registerReaderChannels(
+  channels: Pick<Channels, 'handle'>,
+  host: LiveReaderHost,
+  wasSent: WasSent = () => false,
+): void {
   channels.handle(IPC.getInitialPage, () => host.getInitialPage());
   channels.handle(IPC.getInitialPageForAccount, (_event, id) =>
     isFilledText(id) ? host.getInitialPageForAccount(id) : null,
   );
   channels.handle(IPC.listThreads, (_event, request) => host.listThreads(parseListThreadsRequest(request)));
-  channels.handle(IPC.getThreadMessages, (_event, threadId) => {
-    if (isNonEmptyText(threadId)) return host.getThreadMessages(threadId);
-    throw new Error(`${IPC.getThreadMessages} requires a non-empty threadId`);
+  channels.handle(IPC.getThreadMessages, async (_event, threadId) => {
+    if (!isNonEmptyText(threadId)) throw new Error(`${IPC.getThreadMessages} requires a non-empty threadId`);
+    return (await host.getThreadMessages(threadId)).map((message) => markSent(message, wasSent));
   });
   channels.handle(IPC.search, (_event, request) => host.searchForUi(parseSearchRequest(request)));
   channels.handle(IPC.folderCounts, () => host.folderCounts());

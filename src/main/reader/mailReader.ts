@@ -29,6 +29,7 @@ export interface MailReaderPorts {
   isServedHere(accountId: AccountId): boolean;
   /** Whether this process is sending the draft at this moment. */
   isSendInFlight(accountId: AccountId, draftId: string): boolean;
+  wasSent(accountId: AccountId, draftId: string): boolean;
   /** For searches by meaning. */
   meaning: MailSearchSources['meaning'];
 }
@@ -42,6 +43,7 @@ export function createMailReader({
   isReadable,
   isServedHere,
   isSendInFlight,
+  wasSent,
   meaning,
 }: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
@@ -108,7 +110,7 @@ export function createMailReader({
     /** Comes after the store's key. */
     registerChannels(channels: Channels): void {
       const reader = (host ??= createHost());
-      registerReaderChannels(channels, reader);
+      registerReaderChannels(channels, reader, wasSent);
       registerEngineReadChannels(channels, runningEngine);
       const ensureThreadBodies = createEnsureThreadBodiesHandler({
         readThread: (threadId) => reader.getThreadMessages(threadId),

@@ -68,7 +68,7 @@ export interface DialogTools {
   icon(outline: string, look: Record<string, string>): SVGSVGElement;
   /** A click or a key so soon after the dialog appeared was meant for what was there before. */
   isDeaf(): boolean;
-  /** It comes in front of somebody who may be typing. */
+  /** To be called as it comes in front of somebody who may be typing. Whoever is in it goes on. */
   turnDeaf(): void;
 }
 
@@ -168,7 +168,9 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
       return svg;
     },
     isDeaf: () => performance.now() < readyAt,
-    turnDeaf: () => void (readyAt = performance.now() + deafMs),
+    turnDeaf() {
+      if (!document.hasFocus()) readyAt = performance.now() + deafMs;
+    },
   };
 }
 

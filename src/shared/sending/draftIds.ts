@@ -14,3 +14,10 @@ export const endingOfAnswers = (invitationId: string): string => `.${invitationI
 /** Of an answer to an invitation, by the Message-ID that it has until it is sent and ever after; undefined for other letters. */
 export const draftIdOfAnswer = (messageIdHeader: string | null): string | undefined =>
   /^<([^<>@]+)@tavren-rsvp>$/.exec(messageIdHeader ?? '')?.[1];
+
+/** By its Message-ID, as the composer's letters bear it and those that an agent composed; undefined for other letters. */
+export function draftIdIn(messageIdHeader: string | null | undefined): string | undefined {
+  const header = messageIdHeader?.trim() ?? '';
+  const [, composed, byAgent] = /^<(?:tavren-draft-id\.([^@]+)@[^@]+|([^@]+)@tavren-draft)>$/.exec(header) ?? [];
+  return composed ?? byAgent;
+}

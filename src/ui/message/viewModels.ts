@@ -69,6 +69,8 @@ export interface ReaderMessageVM {
   read: boolean;
   /** It lies in Drafts: it can be written on, not answered. */
   isDraft?: true;
+  /** A draft whose letter has left. */
+  wasSent?: true;
   /** It lies in Spam: its sender learns of nothing unasked. */
   isJunk?: true;
   messageIdHeader: string | null;
@@ -132,6 +134,7 @@ export function readerMessageFromModel(model: MessageModel, now = Date.now()): R
     starred: model.is_starred,
     read: model.is_read,
     ...(model.labels.includes('drafts') && { isDraft: true }),
+    ...(model.was_sent && { wasSent: true }),
     ...(model.labels.includes('spam') && { isJunk: true }),
     messageIdHeader: model.message_id_header,
     attachments: model.attachments.map(fileOf),

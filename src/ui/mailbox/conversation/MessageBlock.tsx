@@ -87,9 +87,9 @@ export const MessageBlock = memo(function MessageBlock(props: MessageBlockProps)
 
 const numberText = new Intl.NumberFormat();
 
-const DRAFT = 'Draft';
+const draftWord = ({ isDraft, wasSent }: ReaderMessageVM) => isDraft && (wasSent ? 'Sent' : 'Draft');
 /** Names a message to who cannot see it. */
-const spokenName = ({ fromName, isDraft }: ReaderMessageVM) => (isDraft ? `${fromName}, ${DRAFT}` : fromName);
+const spokenName = (message: ReaderMessageVM) => [message.fromName, draftWord(message)].filter(Boolean).join(', ');
 
 function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProps) {
   const files = message.attachments.length + unshownInlineParts(message).length;
@@ -106,7 +106,7 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
       onClick={() => onToggle(message.messageId)}
     >
       <span className="tavren-avatar" aria-hidden="true" data-drawn={message.monogram} />
-      <strong>{message.fromName}</strong> {message.isDraft && <Tag>{DRAFT}</Tag>}{' '}
+      <strong>{message.fromName}</strong> {message.isDraft && <Tag>{draftWord(message)}</Tag>}{' '}
       <span className="msg-line" dir="auto">
         {line}
       </span>{' '}
@@ -170,7 +170,7 @@ function OpenMessage(props: OpenMessageProps) {
               {message.time}
             </time>
           </span>
-          {message.isDraft && <Tag>{DRAFT}</Tag>}
+          {message.isDraft && <Tag>{draftWord(message)}</Tag>}
           {message.to.length > 0 && <span className="msg-recipients">{`to ${message.to.join(', ')}`}</span>}
           {parentName && <span className="msg-recipients">{`replying to ${parentName}`}</span>}
           <TextButton isExpanded={showsDetails} onClick={() => onChoose({ showsDetails: !showsDetails })}>
