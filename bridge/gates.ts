@@ -55,7 +55,9 @@ export interface Rejection<Code extends string = string> {
   message: string;
 }
 
-type TaskRejection = Rejection<'not_execute_task' | 'malformed_task' | 'send_draft_forbidden' | 'unknown_account'>;
+type TaskRejection = Rejection<
+  'not_execute_task' | 'malformed_task' | 'send_draft_forbidden' | 'unknown_account' | 'open_window'
+>;
 type SettingsRejection = Rejection<
   'not_mailbox_settings' | 'malformed_command' | 'unknown_account' | 'no_engine' | 'open_window'
 >;

@@ -99,7 +99,7 @@ test('the keyboard alone leads to a synchronising mailbox, past an unknown certi
   await application.until(`document.activeElement.innerText === 'Add account'`);
   await application.press('Enter');
 
-  await application.untilShown('Incoming mail (IMAP): auth — authentication failed: Authentication failed.');
+  await application.untilShown('Incoming mail (IMAP): auth — the server doesn’t accept this username and password');
   await application.until(`document.activeElement.name === 'imap.password'`);
   await application.type(PASSWORD);
   await application.press('Enter');

@@ -132,6 +132,9 @@ test('outside automation learns whether the program can act', async () => {
     const { ok, error } = await application.evaluate<{ ok: boolean; error: string }>(`tavren.accounts.${change}`);
     assert.ok(!ok && /mailboxes stay as they are/.test(error), change);
   }
+  const emptying = { command: 'execute_task', request_id: 1, account_id: ACCOUNT, task: { op: 'empty_trash' } };
+  const deleted = await application.evaluate<object>(`tavren.live.executeTask(${JSON.stringify(emptying)})`);
+  assert.match(JSON.stringify(deleted), /the trash is not emptied/);
   await application.quit();
   await open({});
   const granted = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.enable()`);

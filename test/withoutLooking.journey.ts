@@ -59,7 +59,7 @@ test('who can’t see the window reads a mail, answers it, hears who gets it, an
   );
   assert.equal(button, 'Cancel, button');
   await application.act({ do: 'answerDialog', button: 'Send' });
-  await untilHeard('Press W, then Tab for “Undo send”');
+  await untilHeard('W, then Tab, leads to “Undo send”');
 
   await application.untilFocusOn('Inbox — All accounts');
   await application.press('w', 'Tab');

@@ -50,7 +50,7 @@ import { createPendingSends } from './drafts/pendingSends.ts';
 import { createStagedFiles } from './drafts/stagedFiles.ts';
 import { createSemanticSearch } from './embedding/semanticSearch.ts';
 import { attachLocalRuleErrorLog } from './engine/ports.ts';
-import { eraseSendBarrierHeld } from './erase/eraseSendBarrier.ts';
+import { eraseSendBarrierHeld, isErasedMailInSight } from './erase/eraseSendBarrier.ts';
 import { createMailErase } from './erase/mailErase.ts';
 import { createMailExport } from './export/mailExport.ts';
 import { createLetters } from './letters/letters.ts';
@@ -702,6 +702,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     calendars: cloudCalendars,
     intentCount: sending.intentCount,
     isErasing: eraseSendBarrierHeld,
+    isErasedMailInSight,
     tools: mailTools.assistant,
     mainWindow: () => mainWindow.current(),
     uiState,
@@ -862,6 +863,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
         port: engine.supervisor,
         isEngineRunning: () => engine.supervisor.status().phase === 'running',
         hasAccount: accounts.isWritable,
+        isWindowOpenToCode: () => diagnostics.isWindowOpenToCode(),
         letters,
         fillStagedFiles: stagedFiles.fill,
         publishOutcome: enginePushes.pushEngineEventToRenderer,

@@ -95,6 +95,12 @@ function close(trap: Trap): void {
   if (activeElement === document.body || container.contains(activeElement)) openTraps.at(-1)?.takeFocus();
 }
 
+/** The dialog on top gives the focus there as it closes. False where there is none. */
+export function returnFocusTo(place: HTMLElement | null): boolean {
+  if (place) openTraps.at(-1)?.returnPlaces.push(place);
+  return openTraps.length > 0;
+}
+
 export function useFocusTrap(containerRef: RefObject<HTMLElement | null>, options: FocusTrapOptions = {}): void {
   const { active = true, onClose, initialFocus } = options;
 

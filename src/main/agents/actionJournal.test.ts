@@ -158,10 +158,13 @@ test('a log that was opened anew takes nothing from an earlier owner, whose work
   );
 });
 
-test('what the user agreed to stays in the log and in sight, however often an agent calls', async () => {
+test('what was done stays in the log, and in sight what the user agreed to, however often an agent calls', async () => {
   const file = newFile();
-  let log = await open(file, 4096);
+  let now = NOON;
+  const reopen = () => AgentActionJournal.open(file, () => now++, { maxBytes: 4096 });
+  let log = await reopen();
   const act = (tool: string, outcome: 'ok' | 'refused') => log.finish(log.begin(ACTOR, tool, {}), outcome);
+  act('mail_flag', 'ok');
   act('mail_send_draft', 'ok');
   act('mail_send_draft', 'refused');
   for (let round = 0; round < 3; round++) {
@@ -169,12 +172,13 @@ test('what the user agreed to stays in the log and in sight, however often an ag
       act('mail_search', 'ok');
       log.recordRequest(UNAUTHORIZED);
     }
-    log = await open(file, 4096);
+    log = await reopen();
   }
   assert.deepEqual(
     log.query({ tool: 'mail_send_draft' }).entries.map((entry) => entry.kind === 'action' && entry.outcome),
     ['started', 'ok'],
   );
+  assert.equal(log.query({ tool: 'mail_flag' }).entries.length, 2);
   for (const { entries } of [log.query({ limit: 4 }, true), await readAgentAuditLog(file, { limit: 4 }, true)]) {
     assert.deepEqual(
       entries.map((entry) => entry.kind === 'action' && entry.tool),

@@ -23,6 +23,7 @@ import {
   parseGeneration,
   select,
   withoutRepeats,
+  unaskedActions,
   type AgentActionReceipt,
   type AuditRow,
   type Damage,
@@ -284,11 +285,13 @@ export class AgentActionJournal {
   #rotate(): void {
     renameSync(this.#file, earlierOf(this.#file));
     let roomBytes = this.#maxBytes / 2;
-    const lasting = [...agreedActions(this.#previous).values()].toReversed().filter((rows) => {
+    // Whoever only reads, or asks every few seconds whether all is well, must not push out what was done.
+    const acts = [...unaskedActions(this.#previous), ...agreedActions(this.#previous)];
+    const lasting = acts.toReversed().filter((rows) => {
       roomBytes -= Buffer.byteLength(rows.map(lineOf).join(''));
       return roomBytes >= 0;
     });
-    this.#lasting = lasting.toReversed().flat();
+    this.#lasting = lasting.toSorted(([a], [b]) => a!.at - b!.at).flat();
     this.#previous = this.#current;
     this.#current = [];
     this.#sizeBytes = 0;

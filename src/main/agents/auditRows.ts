@@ -10,7 +10,7 @@ import type {
   AgentAuditRequestEntry,
 } from '../../../bridge/agentAccess.ts';
 import { isNonEmptyText, isOneOf, isRecord } from '../../../bridge/values.ts';
-import { needsYes } from '../mailTools/toolClasses.ts';
+import { needsYes, READ_TOOLS } from '../mailTools/toolClasses.ts';
 import { createPace } from '../pace.ts';
 
 /** What began, or what came of it; both have the same id. */
@@ -173,20 +173,26 @@ export function withoutRepeats(rows: readonly AuditRow[]): AuditRow[] {
 }
 
 /**
- * What was done with the user's yes, by the ids of the actions, each with what it sent. There are never many of these, while
+ * What was done with the user's yes, each with what it sent. There are never many of these, while
  * any number of other calls could push them out of the log.
  */
-export function agreedActions(rows: readonly AuditRow[]): Map<string, AuditRow[]> {
-  const agreed = new Map<string, AuditRow[]>();
+export const agreedActions = (rows: readonly AuditRow[]): AuditRow[][] => doneBy(rows, needsYes);
+
+/** What was done without a question and changed something. */
+export const unaskedActions = (rows: readonly AuditRow[]): AuditRow[][] =>
+  doneBy(rows, (tool) => !needsYes(tool) && !READ_TOOLS.has(tool));
+
+function doneBy(rows: readonly AuditRow[], isWanted: (tool: string) => boolean): AuditRow[][] {
+  const done = new Map<string, AuditRow[]>();
   for (const row of rows) {
-    if (row.kind !== undefined || !needsYes(row.tool)) continue;
-    if (row.outcome === 'ok' || row.outcome === 'unknown') agreed.set(row.id, []);
+    if (row.kind !== undefined || !isWanted(row.tool)) continue;
+    if (row.outcome === 'ok' || row.outcome === 'unknown') done.set(row.id, []);
   }
   for (const row of rows) {
-    if (row.kind === undefined) agreed.get(row.id)?.push(row);
-    else if (row.kind === 'envelope') agreed.get(row.actionId)?.push(row);
+    if (row.kind === undefined) done.get(row.id)?.push(row);
+    else if (row.kind === 'envelope') done.get(row.actionId)?.push(row);
   }
-  return agreed;
+  return [...done.values()];
 }
 
 /** With `isForUser`, up to half of the entries are what the user agreed to, however much came later. */
@@ -200,7 +206,13 @@ export function select(
     return tool === undefined || ((row.kind === undefined || row.kind === 'request') && row.tool === tool);
   });
   const most = Math.min(Math.max(Math.trunc(limit), 1), AGENT_AUDIT_MAX_LIMIT);
-  const agreed = new Set(isForUser ? [...agreedActions(chosen).values()].flat().slice(-Math.floor(most / 2)) : []);
+  const agreed = new Set(
+    isForUser
+      ? agreedActions(chosen)
+          .flat()
+          .slice(-Math.floor(most / 2))
+      : [],
+  );
   const newest = new Set(chosen.filter((row) => !agreed.has(row)).slice(-(most - agreed.size)));
   return {
     entries: chosen

@@ -143,6 +143,7 @@ test('what is stuck, late or waits for its user is named', async () => {
   say('a', { state: 'idle' });
   clock.now = NOON;
   say('b', { state: 'error', message: 'auth_required: sign in again' });
+  say('b', { state: 'connecting' });
   const { status, reasons, outbox, engineQueues } = await health.report(audit);
   assert.equal(status, 'degraded');
   assert.deepEqual(reasons, [

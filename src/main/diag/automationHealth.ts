@@ -114,6 +114,8 @@ export class AutomationHealth {
   #observe(event: EngineEvent): void {
     if (event.event !== 'sync_status' || typeof event.state?.state !== 'string') return;
     const { account_id: accountId, state: told } = event;
+    // What was known last stands until the new attempt has ended.
+    if (told.state === 'connecting') return;
     const state = stateOf(told);
     const lastSyncedAt = state === 'idle' ? this.#now() : (this.#observed.get(accountId)?.lastSyncedAt ?? null);
     this.#observed.set(accountId, { state, lastSyncedAt });

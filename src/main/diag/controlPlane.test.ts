@@ -366,7 +366,7 @@ test('the window is shown as it is, its pictures to their owner alone, and code 
       console: lines,
       uiState: { latest: () => null },
       mayRunCode,
-      isErasing: () => isErasing,
+      isErasedMailInSight: () => isErasing,
       now: () => now++,
     });
   const { ask } = await start({ debug: seamOf(true) });

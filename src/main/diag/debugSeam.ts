@@ -20,8 +20,8 @@ export interface DebugSeamPorts {
   console: ConsoleRingBuffer;
   uiState: Pick<UiStateStore, 'latest'>;
   mayRunCode: boolean;
-  /** The window shows mail until the end. */
-  isErasing(): boolean;
+  /** No picture of it may stay. */
+  isErasedMailInSight(): boolean;
   now?(): number;
 }
 
@@ -51,7 +51,7 @@ export function createDebugSeam(ports: DebugSeamPorts): DebugSeam {
   return {
     async saveScreenshot() {
       const png = await capture();
-      if (ports.isErasing()) throw new Error(WHILE_ERASING);
+      if (ports.isErasedMailInSight()) throw new Error(WHILE_ERASING);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       chmodSync(folder, 0o700);
       const path = join(folder, `shot-${now()}.png`);

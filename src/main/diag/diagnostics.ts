@@ -35,11 +35,18 @@ export interface DiagnosticsPorts {
   calendars: CalendarSeam;
   intentCount(): number;
   isErasing(): boolean;
+  isErasedMailInSight(): boolean;
   /** The assistant's. */
   tools: MailToolRunner;
   mainWindow(): AppWindow | null;
   uiState: UiStateStore;
 }
+
+/** In characters. */
+const LONGEST_LINE = 8192;
+/** A copy: a mere part would keep all of a long text in memory. */
+const cut = (text: string) =>
+  text.length > LONGEST_LINE ? `${Buffer.from(text.slice(0, LONGEST_LINE)).toString()}…` : text;
 
 export type Diagnostics = ReturnType<typeof createDiagnostics>;
 
@@ -83,7 +90,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
             console: windowLines,
             uiState: ports.uiState,
             mayRunCode,
-            isErasing: ports.isErasing,
+            isErasedMailInSight: ports.isErasedMailInSight,
           })
         : null,
       mailAct: writes ? ports.tools : null,
@@ -128,7 +135,9 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
 
     /** Its console can carry mail, so it is heard only where somebody may read it. */
     followWindow: ({ contents }: AppWindow): Unsubscribe =>
-      tiers().debug ? contents.on('console', (line) => windowLines.push({ ts: Date.now(), ...line })) : () => {},
+      tiers().debug
+        ? contents.on('console', (line) => windowLines.push({ ts: Date.now(), ...line, message: cut(line.message) }))
+        : () => {},
 
     /** Whether others may have pictures of it, and so read what it shows. */
     isWindowWatched: (): boolean => tiers().debug,

@@ -32,12 +32,13 @@ test('only what holds mail is erased', () => {
   mkdirSync(join(folder, 'mail.db.corrupt-9'));
   const names = localMailPaths(join(folder, 'mail.db'), join(folder, 'vectors.db')).map((path) => basename(path));
   const databases = ['mail.db', 'tavren-mail-opqueue.sqlite', 'vectors.db'];
-  assert.deepEqual(names.slice(0, 11), [
+  assert.deepEqual(names.slice(0, 12), [
     ...databases.flatMap((name) => [name, `${name}-wal`, `${name}-shm`]),
     'import-checkpoints',
     'attachment-cache',
+    'diag-screenshots',
   ]);
-  assert.deepEqual(names.slice(11).sort(), mail.toSorted());
+  assert.deepEqual(names.slice(12).sort(), mail.toSorted());
 });
 
 const ENGINE_STOPPED = 'Local mail was deleted, but the sync engine did not restart.';

@@ -10,6 +10,15 @@ export class EraseSendRefusedError extends Error {
 
 let isHeld = false;
 
+let releasedMs = -Infinity;
+const REDRAWN_WITHIN_MS = 5000;
+
 export const acquireEraseSendBarrier = (): void => void (isHeld = true);
-export const releaseEraseSendBarrier = (): void => void (isHeld = false);
+export function releaseEraseSendBarrier(): void {
+  isHeld = false;
+  releasedMs = performance.now();
+}
 export const eraseSendBarrierHeld = (): boolean => isHeld;
+
+/** Windows draw themselves anew only after the end. */
+export const isErasedMailInSight = (): boolean => isHeld || performance.now() - releasedMs < REDRAWN_WITHIN_MS;

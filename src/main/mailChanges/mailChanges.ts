@@ -16,6 +16,8 @@ export interface ExecuteTaskPorts {
   port: { sendCommand(command: ExecuteTaskCommand): Promise<EngineEvent> };
   hasAccount(accountId: AccountId): boolean;
   letters: Pick<Letters, 'begin' | 'end' | 'refusalOf'>;
+  /** Whether code that is not the program's own may press what a user could. */
+  isWindowOpenToCode?(): boolean;
   /** Of what the engine will never answer. */
   publishOutcome(event: EngineEvent): void;
 }
@@ -26,11 +28,14 @@ const refuse = (code: Rejection['code'], message: string): ExecuteTaskAck => ({
   rejection: { code, message },
 });
 
+const TRASH_STAYS =
+  'Nothing was deleted: while diagnostics may run code in this window, the trash is not emptied. Start Tavren Mail without that.';
+
 const refuseDiscard = (draftId: string) =>
   refuse('send_draft_forbidden', `draft '${draftId}' is being sent; it was not discarded`);
 
 export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
-  const { port, hasAccount, letters, publishOutcome } = ports;
+  const { port, hasAccount, letters, isWindowOpenToCode, publishOutcome } = ports;
 
   async function dispatch(command: ExecuteTaskCommand): Promise<void> {
     const { request_id, account_id, task } = command;
@@ -63,6 +68,8 @@ export function createExecuteTaskHandler(ports: ExecuteTaskPorts) {
       const message = `account '${account_id}' is not a writable engine account (read-only platform account?)`;
       return refuse('unknown_account', message);
     }
+    // All else can be brought back.
+    if (task.op === 'empty_trash' && isWindowOpenToCode?.()) return refuse('open_window', TRASH_STAYS);
     if (task.op === 'save_draft') {
       const refusal = letters.refusalOf('save', account_id, task.draft_id);
       const why = refusal === 'being_sent' ? 'is being sent with its confirmed content' : 'was sent or discarded';

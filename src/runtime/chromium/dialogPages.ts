@@ -68,6 +68,8 @@ export interface DialogTools {
   icon(outline: string, look: Record<string, string>): SVGSVGElement;
   /** A click or a key so soon after the dialog appeared was meant for what was there before. */
   isDeaf(): boolean;
+  /** It comes in front of somebody who may be typing. */
+  turnDeaf(): void;
 }
 
 declare global {
@@ -137,7 +139,7 @@ export function loadedTitle(): Promise<string> {
 }
 
 export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
-  const readyAt = performance.now() + deafMs;
+  let readyAt = performance.now() + deafMs;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(style);
   document.adoptedStyleSheets = [sheet];
@@ -166,6 +168,7 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
       return svg;
     },
     isDeaf: () => performance.now() < readyAt,
+    turnDeaf: () => void (readyAt = performance.now() + deafMs),
   };
 }
 

@@ -244,6 +244,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     void windows.ended().then(() => closed.resolve(cancelAnswer));
     showInFront = () => browser.tell('Target.activateTarget', { targetId });
     raise = () => {
+      evaluate(session, 'globalThis.__tavrenDialogTools?.turnDeaf()').catch(ignoreGone);
       const bounds = { windowState: 'normal' };
       windows
         .windowOf(target)

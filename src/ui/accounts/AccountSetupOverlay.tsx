@@ -4,7 +4,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { Dialog } from '../design/Dialog.tsx';
 import { createAccountSetup, type EditedAccount, PROVIDER_LABELS, type SetupStep } from './accountSetup.ts';
 import { ImapForm } from './ImapForm.tsx';
-import { SignInNotice } from './SignInNotice.tsx';
+import { SignInNotice } from '../tavrenSession/SignInNotice.tsx';
 import { ProviderPicker } from './ProviderPicker.tsx';
 import {
   CloudConnectStep,

@@ -18,7 +18,7 @@ import {
   isCalendarFormComplete,
   mendingFieldOf,
 } from './calendarAccount.ts';
-import { SignInNotice } from './SignInNotice.tsx';
+import { SignInNotice } from '../tavrenSession/SignInNotice.tsx';
 
 const PROVIDERS = [
   { value: 'caldav', label: 'CalDAV' },

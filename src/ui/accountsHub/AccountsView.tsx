@@ -108,6 +108,7 @@ export function AccountsView(props: AccountsSectionProps) {
         {grant}
         {isCloudAway ? (
           <EmptyState
+            isWholePage
             visual={{ state: 'cloud_unreachable' }}
             title="Tavren cloud unreachable"
             hint="The mailboxes that you linked there are back as soon as it answers."
@@ -115,6 +116,7 @@ export function AccountsView(props: AccountsSectionProps) {
           />
         ) : (
           <EmptyState
+            isWholePage
             visual={{ state: 'no_accounts', inventory: 'zero' }}
             title="No mailbox connected yet"
             hint={`Mail, calendars and contacts will be kept encrypted on ${deviceNoun()}.`}

@@ -330,7 +330,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       {...drop.handlers}
     >
       <header>
-        <h2>{headingOf(opening.mode)}</h2>
+        <h2 aria-level={desk.canFold ? undefined : 1}>{headingOf(opening.mode)}</h2>
         <SaveNote state={state} />
         {desk.canFold && <IconButton icon="chevron-down" label="Fold" onClick={desk.fold} />}
         {openPopout && (

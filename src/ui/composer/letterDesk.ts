@@ -279,8 +279,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     const { kind } = letter.sending.progress.snapshot();
     if (kind === 'held') {
       const seconds = Math.ceil(letter.sending.pending.remainingMs() / 1000);
-      const way = canFold && settingsStore.snapshot().settings.gmailShortcuts ? 'Press W, then Tab' : 'Press Tab';
-      announce(`Sending ${name} in ${seconds} seconds. ${way} for “Undo send”.`);
+      const way = canFold && settingsStore.snapshot().settings.gmailShortcuts ? 'W, then Tab,' : 'Tab';
+      announce(`Sending ${name} in ${seconds} seconds. ${way} leads to “Undo send”.`);
     } else if (kind === 'left') announce(`${STANDINGS.sent.composer} ${name}`);
     else if (kind === 'in_outbox') announce(`${STANDINGS.waiting.composer}: ${name}`);
     // An open one gives its reason.

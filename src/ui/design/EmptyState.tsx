@@ -12,13 +12,17 @@ export interface EmptyStateProps {
   /** A decoration of the caller's own, in place of the policy's. */
   icon?: ReactNode;
   action?: ReactNode;
+  /** Its title is the page's first heading. */
+  isWholePage?: boolean;
 }
 
-export function EmptyState({ title, hint, visual, icon, action }: EmptyStateProps) {
+export function EmptyState({ title, hint, visual, icon, action, isWholePage }: EmptyStateProps) {
   return (
     <div className="tavren-empty" role="note" data-in-passing>
       {icon ? <span aria-hidden="true">{icon}</span> : visual && <EmptyStateVisual visual={visual} />}
-      <h2 tabIndex={-1}>{title}</h2>
+      <h2 tabIndex={-1} aria-level={isWholePage ? 1 : undefined}>
+        {title}
+      </h2>
       {hint && <p>{hint}</p>}
       {action && <div className="tavren-empty-action">{action}</div>}
     </div>

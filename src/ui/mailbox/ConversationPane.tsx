@@ -12,6 +12,7 @@ import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './comp
 import { sourceFromReaderVM } from './composeSeeds.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import type { MessageReaderProps } from './conversation/readerProps.ts';
+import { inNextPause } from './conversation/pacedWork.ts';
 import { useMessageSource } from './conversation/useMessageSource.tsx';
 import type { FolderTrees } from './folders/folderModel.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
@@ -151,9 +152,7 @@ function OpenConversation(props: OpenConversationProps) {
   // Pressed before its letters are there, a key waits for them.
   const isAnswerable = onCompose && (answered !== undefined || messages.length === 0);
   const respond = (id: ResponseId) => (open && isAnswerable ? () => mailbox.answer(open.threadId, id) : undefined);
-  const { answeredUnread } = mailbox;
-  const isDrawnLater =
-    useSyncExternalStore(answeredUnread.subscribe, answeredUnread.snapshot) === (open?.threadId ?? undefined);
+  const isDrawnLater = useLateDrawing(mailbox, open?.threadId, isCovered);
   useWantedAnswer(mailbox, open, messages, (id) => {
     if (answered) answers[ANSWERS[id]]?.(answered);
     else editDraft();
@@ -302,7 +301,20 @@ function useMessagesOf(open: OpenThread | null) {
 
 const ANSWERS = { reply: 'onReply', 'reply-all': 'onReplyAll', forward: 'onForward' } as const;
 
-const LONGEST_UNDRAWN_MS = 1000;
+/** What was opened only to be answered lies under its answer. It is drawn in a pause of its writer, or as it comes to light. */
+function useLateDrawing({ answeredUnread }: Pick<Mailbox, 'answeredUnread'>, threadId = '', isCovered: boolean) {
+  const isDrawnLater = useSyncExternalStore(answeredUnread.subscribe, answeredUnread.snapshot) === threadId;
+  useEffect(
+    () => (isDrawnLater ? inNextPause(() => answeredUnread.set(null)) : undefined),
+    [isDrawnLater, answeredUnread],
+  );
+  useEffect(() => {
+    if (!isCovered) return undefined;
+    // The list takes keys before that.
+    return () => void setTimeout(() => answeredUnread.set(null));
+  }, [isCovered, answeredUnread]);
+  return isDrawnLater;
+}
 
 /** Carries out what was asked of a conversation before it could be read. */
 function useWantedAnswer(
@@ -315,9 +327,6 @@ function useWantedAnswer(
   const carryOut = useEffectEvent((id: ResponseId) => {
     wantedAnswer.set(null);
     answer(id);
-    const draw = () => answeredUnread.set(null);
-    if ('requestIdleCallback' in window) requestIdleCallback(draw, { timeout: LONGEST_UNDRAWN_MS });
-    else draw();
   });
   const hasLeft = wanted !== null && wanted.threadId !== open?.threadId;
   const isReady = wanted !== null && !hasLeft && messages.length > 0;

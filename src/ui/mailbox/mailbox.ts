@@ -78,6 +78,9 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   function openRow(row: ThreadRowVM, isByUser = true, messageId?: string, isFound = isSearching()): void {
     const { threadId, accountId, subject } = row;
     openings++;
+    // Its letters come while the window draws the rest.
+    const body = pool.of(threadId, accountId);
+    if (body.snapshot().loading) body.load(0);
     if (isByUser && list.snapshot().cursorId !== threadId) {
       const isShown = listed.snapshot().shown.some((shown) => shown.threadId === threadId);
       if (isShown) list.moveTo(threadId, list.snapshot().isByKeyboard);

@@ -5,6 +5,8 @@ import { FRAME_SURFACE } from './frameDocument.ts';
 /** The beginning of a letter tells what it looks like. */
 const MOST_TEXTS = 400;
 const DARK_BELOW = 0.35;
+/** By then it is a light one. To ask for the styles of all its words takes longer than to draw it. */
+const LIGHT_CHARS = 2000;
 
 /** From 0 to 1; undefined for a colour that lets through what is behind it. */
 function brightnessOf(colour: string): number | undefined {
@@ -44,6 +46,7 @@ export function isDarkAlready(letter: Document): boolean {
     if (ground !== undefined) balance += ground < DARK_BELOW ? length : -length;
     // On no ground of its own, dark text needs a light one.
     else if ((brightnessOf(view.getComputedStyle(parentElement).color) ?? 0) < 0.5) return false;
+    if (balance < -LIGHT_CHARS) return false;
   }
   return balance > 0;
 }

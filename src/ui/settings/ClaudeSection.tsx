@@ -9,6 +9,7 @@ import { FeedbackLine, type Feedback } from '../design/FeedbackLine.tsx';
 import { PasswordField, TextField } from '../design/Field.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { useClaudeAccount } from '../assistant/claudeAccount.ts';
+import { SignInNotice } from '../tavrenSession/SignInNotice.tsx';
 import { useSettings } from '../settingsStore.ts';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 import { useKeptFocus } from './useKeptFocus.ts';
@@ -111,6 +112,7 @@ function Connect({ isExpired, isLoading, onConnect }: ConnectProps) {
           setFault(undefined);
         }}
       />
+      <SignInNotice needsKeychain={false} />
       <PasswordField
         label={field}
         placeholder={placeholder}

@@ -12,6 +12,7 @@ import { later } from '../later.tsx';
 import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
 import { isWithinMail } from '../mailbox/triage/mailActions.ts';
+import { returnFocusTo } from '../useFocusTrap.ts';
 
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
@@ -89,7 +90,9 @@ function returnToMail(isByItself: boolean): void {
   const letter = activeElement?.closest('.letters, [aria-label="Review and send"]') ?? null;
   if (!letter && activeElement !== document.body) return;
   if (isByItself) typedAhead.interrupt();
-  leaveFocus(letter, listOfPage());
+  const list = listOfPage();
+  // To take it out of the review before that has closed would move it three times.
+  if (!returnFocusTo(list)) leaveFocus(letter, list);
 }
 
 /** Draws nothing, and is there whatever becomes of the mail: nobody's words go with that. */

@@ -9,6 +9,7 @@ import { PasswordField, TextField } from '../design/Field.tsx';
 import { claimFocus, leaveFocus, selectWords } from '../focus.ts';
 import { LinkCode } from './LinkCode.tsx';
 import { RememberMeField } from './RememberMeField.tsx';
+import { SignInNotice } from './SignInNotice.tsx';
 import { tavrenSignInErrorCopy } from './signInErrors.ts';
 import { tavrenSession, useTavrenSession, type TavrenSession } from './tavrenSession.ts';
 
@@ -64,6 +65,7 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
   );
   return (
     <form className="tavren-sign-in" noValidate onSubmit={(event) => void submit(event)}>
+      <SignInNotice needsKeychain={false} />
       {fault && <Banner tone="danger">{tavrenSignInErrorCopy(fault)}</Banner>}
       {isBrowserFirst && (
         <>

@@ -22,3 +22,23 @@ export function drawInTurn(part: () => void): () => void {
   parts.add(part);
   return () => void parts.delete(part);
 }
+
+const PAUSE_MS = 1000;
+
+/** Once nobody has pressed anything for a moment. The returned function keeps it from beginning. */
+export function inNextPause(work: () => void): () => void {
+  const over = new AbortController();
+  let timer: ReturnType<typeof setTimeout>;
+  const wait = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      over.abort();
+      work();
+    }, PAUSE_MS);
+  };
+  const listening = { capture: true, signal: over.signal };
+  for (const press of ['keydown', 'pointerdown']) window.addEventListener(press, wait, listening);
+  over.signal.addEventListener('abort', () => clearTimeout(timer));
+  wait();
+  return () => over.abort();
+}

@@ -104,6 +104,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
   ];
   const activeAt = Math.max(0, options.indexOf(activeId));
   const active = found.find(({ accountId }) => accountId === options[activeAt]);
+  const isList = editedId === null;
   const idAt = (index: number) => `${id}-${index}`;
 
   const choose = (accountId: AccountId | null) => {
@@ -151,7 +152,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           aria-label="Search accounts"
           placeholder="Search accounts"
           aria-controls={id}
-          aria-activedescendant={options.length > 0 && editedId === null ? idAt(activeAt) : undefined}
+          aria-activedescendant={options.length > 0 && isList ? idAt(activeAt) : undefined}
           autoComplete="off"
           spellCheck={false}
           value={text}
@@ -159,12 +160,12 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           onKeyDown={handleSearchKey}
         />
       </div>
-      <div ref={listRef} id={id} className="account-options" role="listbox" aria-label="Accounts">
+      <div ref={listRef} id={id} className="account-options" role={isList ? 'listbox' : 'group'} aria-label="Accounts">
         {options.map((accountId, index) => {
           const option = {
             id: idAt(index),
-            role: 'option',
-            'aria-selected': accountId === activeFilter,
+            // A list of choices may hold no field.
+            ...(isList && { role: 'option', 'aria-selected': accountId === activeFilter }),
             'data-active': index === activeAt || undefined,
             onPointerMove: () => setActiveId(accountId),
             onClick: () => choose(accountId),
@@ -200,7 +201,7 @@ function SwitcherPanel(props: AccountSwitcherProps & { onClose(): void }) {
           );
         })}
       </div>
-      {active && editedId === null && (
+      {active && isList && (
         // An option may hold no button. This one lies over the one that the arrow keys or the pointer have chosen.
         <button
           type="button"

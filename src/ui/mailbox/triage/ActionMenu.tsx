@@ -195,11 +195,7 @@ function EntryView({ entry, onChoose }: { entry: ActionEntry; onChoose(item: Act
         {label}
         {disabledReason && <span className="tavren-menu-detail">{disabledReason}</span>}
       </span>
-      {detail && (
-        <span aria-hidden="true" className="action-menu-detail">
-          {detail}
-        </span>
-      )}
+      {detail && <span aria-hidden="true" className="action-menu-detail" data-drawn={detail} />}
       {shortcut && !disabledReason && (
         <kbd aria-hidden="true" data-is-letter={shortcut.length === 1}>
           {shortcut}

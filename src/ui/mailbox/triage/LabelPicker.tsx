@@ -1,5 +1,5 @@
 /** Chooses a label of Gmail, or a category of Outlook. Whoever opens it decides what a choice does. */
-import { useLayoutEffect, useRef } from 'react';
+import { useId, useLayoutEffect, useRef } from 'react';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import { moveInMenu } from '../../design/moveInMenu.ts';
 import { FolderName } from '../folders/FolderName.tsx';
@@ -20,10 +20,11 @@ export interface LabelPickerProps {
 
 export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: LabelPickerProps) {
   const ref = useRef<HTMLDivElement>(null);
+  const noteId = useId();
   useFocusReturn(ref);
   useLayoutEffect(() => {
     const menu = ref.current;
-    moveFocus(menu?.querySelector<HTMLElement>('[role="menuitem"]') ?? menu);
+    moveFocus(menu?.querySelector<HTMLElement>('button') ?? menu);
   }, []);
   useWaysOut(ref, true, { onLeave: onClose, onEscape: onClose });
   const pick = (choice: LabelChoice) => {
@@ -36,6 +37,7 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
       id={id}
       role="menu"
       aria-label={title}
+      aria-describedby={choices.length === 0 ? noteId : undefined}
       tabIndex={-1}
       className="tavren-menu label-picker"
       onKeyDown={(event) => moveInMenu(event, onClose)}
@@ -61,7 +63,8 @@ export function LabelPicker({ id, title, choices, noChoices, onPick, onClose }: 
         </button>
       ))}
       {choices.length === 0 && (
-        <div role="menuitem" aria-disabled="true" tabIndex={-1} className="label-picker-none">
+        // Read out with the menu, which keeps the focus: labels may come in its place.
+        <div id={noteId} role="menuitem" aria-disabled="true" data-disabled="" className="label-picker-none">
           {noChoices ?? 'There is nothing to choose from yet.'}
         </div>
       )}

@@ -10,6 +10,7 @@ import { Tag } from '../../design/Tag.tsx';
 import { domainSendStatus, type TavrenDomainSendBridge } from '../../domainSendStatus.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { shownFailure } from '../../shownFailure.ts';
+import { SignInNotice } from '../../tavrenSession/SignInNotice.tsx';
 import { NothingToSet, SettingGroup } from '../SettingRow.tsx';
 import { useKeptFocus } from '../useKeptFocus.ts';
 import './domainSend.css';
@@ -131,6 +132,7 @@ function Key({ status, bridge }: { status: DomainSendStatus; bridge: TavrenDomai
 
   return (
     <form ref={placeRef} className="domain-key" noValidate autoComplete="off" onSubmit={save}>
+      <SignInNotice needsKeychain={false} />
       <PasswordField
         label="Resend API key"
         placeholder={status.configured ? 'A key is held. Paste another to replace it.' : 're_…'}

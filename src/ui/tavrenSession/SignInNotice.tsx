@@ -9,7 +9,7 @@ const REMEDIES: Partial<Record<string, string>> = {
 };
 const USUAL_REMEDY = 'Sign in to your user account again, then reopen Tavren Mail.';
 
-export function SignInNotice() {
+export function SignInNotice({ needsKeychain = true }: { needsKeychain?: boolean }) {
   const [obstacle, setObstacle] = useState<SignInObstacle | null>(null);
   const { accounts, platform } = getBridge();
   useEffect(() => {
@@ -24,12 +24,11 @@ export function SignInNotice() {
       isShown = false;
     };
   }, [accounts]);
-  if (!obstacle) return null;
+  if (!obstacle || (obstacle === 'no_keychain' && !needsKeychain)) return null;
   if (obstacle === 'open_window') {
     return (
       <Banner tone="warning" title="Diagnostics are on">
-        Other programs may read what is typed here, so type no password. Start Tavren Mail without that to change
-        mailboxes.
+        Other programs may read what is typed here, so type no password. Start Tavren Mail without that to sign in.
       </Banner>
     );
   }
