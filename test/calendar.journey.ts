@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
+import { accessibilityFaults } from '../tools/accessibility.ts';
 import { Application } from '../tools/application.ts';
 import { startCalendarServers, type CalendarServers } from '../tools/calendarServers.ts';
 import { openOtherCalendarClient, type OtherCalendarClient } from '../tools/otherCalendarClient.ts';
@@ -212,6 +213,34 @@ for (const name of ['radicale', 'xandikos'] as const) {
       assert.ok(kept!.includes(line));
   });
 }
+
+test('the next week is planned by keyboard, and no view keeps out who can’t see it', async () => {
+  await connect(servers.radicale.url);
+  await openCalendar();
+  await application.goTo('Agenda');
+  await application.press('ArrowRight', 'ArrowRight');
+  await application.goTo('Next');
+  await application.press('Enter');
+  const period = `document.querySelector('.calendar-period').innerText`;
+  const nextWeek = await application.evaluate(period);
+  for (const title of ['Crane', 'Choir', 'Regatta']) {
+    await application.press('n');
+    await application.untilFocusOn('Event title');
+    await application.type(title);
+    await application.press('Enter');
+    await say(/Create this event\?/, 'Create');
+    await application.until(`!!document.querySelector('.hours-of-day [data-selected][aria-label^="${title}"]')`);
+    assert.equal(await application.evaluate(period), nextWeek);
+  }
+  await application.press('Escape');
+  for (const name of ['Agenda', 'Day', 'Week', 'Month']) {
+    await application.evaluate(
+      `[...document.querySelectorAll('.calendar [role=tab]')].find(({ innerText }) => innerText === '${name}').click()`,
+    );
+    await application.until(`!!document.querySelector('.calendar [data-event]')`);
+    assert.deepEqual(await accessibilityFaults(application), [], name);
+  }
+});
 
 test('an event waits while a mail link is followed, and its guests are invited by the owner of the calendar', async () => {
   const [usual, office] = ['alice@harbour.example', 'alice@office.example'];

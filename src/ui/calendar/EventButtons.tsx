@@ -142,14 +142,9 @@ export const HourEvent = memo(function HourEvent({ isNarrow, ...props }: HourEve
       {isShort ? (
         titleOf(event)
       ) : (
-        <span>
+        <span data-text={isNarrow ? undefined : `\n${event.location ? `${time} · ${event.location}` : time}`}>
           {titleOf(event)}
-          {!isNarrow && (
-            <small data-text={event.location ? `${time} · ${event.location}` : time}>
-              {'\n'}
-              <Initials {...props} />
-            </small>
-          )}
+          {!isNarrow && <Initials {...props} />}
         </span>
       )}
     </button>
@@ -180,9 +175,9 @@ export const MonthChip = memo(function MonthChip({ nameDays, ...props }: EventBu
       data-from-before={(placed.isBand && isFromBefore) || undefined}
       data-text={placed.isBand || isFromBefore ? undefined : formatClock(placed.fromMs)}
       data-goes-on={(placed.isBand && goesOn) || undefined}
-      style={drawnBy({ '--account-color': colorOf(props), '--name-days': nameDays })}
+      style={drawnBy({ '--account-color': colorOf(props), ...(placed.isBand && { '--name-days': nameDays }) })}
     >
-      <span>{nameDays > 0 && titleOf(placed.event)}</span>
+      {placed.isBand ? <span>{nameDays > 0 && titleOf(placed.event)}</span> : titleOf(placed.event)}
     </button>
   );
 });

@@ -118,6 +118,7 @@ interface EventOfTodayProps extends Pick<EventsProps, 'looks' | 'onOpenEvent'> {
   startMs: number;
 }
 
+/** As in the calendar its name is its one text; the styles write the rest. */
 function EventOfToday({ placed, looks, startMs, onOpenEvent }: EventOfTodayProps) {
   const { event, fromMs, untilMs, isBand } = placed;
   const time = fromMs < startMs ? `until ${formatClock(untilMs)}` : formatClock(fromMs);
@@ -128,11 +129,11 @@ function EventOfToday({ placed, looks, startMs, onOpenEvent }: EventOfTodayProps
       style={drawnBy({ '--account-color': looks(event.account).color })}
       onClick={() => onOpenEvent?.(event)}
     >
-      <time>{isBand ? 'All day' : time}</time>
+      <time data-text={isBand ? 'All day' : time} />
       <i />
       <span>
         {titleOf(event)}
-        {event.location && <small>{event.location}</small>}
+        {event.location && <small data-text={event.location} />}
       </span>
     </button>
   );
