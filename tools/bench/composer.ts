@@ -143,11 +143,11 @@ async function attachAndReview(window: BenchedWindow, paths: string[]): Promise<
   ];
 }
 
-/** From the review of the open letter to the confirmation. */
+/** From the review of the open letter to the confirmation, as by keyboard. */
 async function askToSend(application: Application): Promise<void> {
   await application.press('Ctrl+Enter');
-  const button = `[...document.querySelectorAll('${REVIEW} button')].find((one) => one.innerText.startsWith('Send'))`;
-  await application.until(`${button}?.click(), !!${button}`);
+  await application.untilFocusOn('Back to editing');
+  await application.press('Tab', 'Enter');
   await application.untilAsked(/Send/);
 }
 
@@ -194,10 +194,13 @@ async function answerInARow(window: BenchedWindow): Promise<Figure[]> {
     await application.act({ do: 'type', text: 'Yes, at noon' });
     await askToSend(application);
     await application.evaluate('mailboxBench.watchMail()');
+    await window.atHalfSpeed();
+    await sleep(READING_MS);
     // The way of the click to its button counts as well.
     const saidYes = performance.timeOrigin + performance.now();
     await application.act({ do: 'answerDialog', button: 'Send' });
     returns.push((await application.evaluate<number>('mailboxBench.mailIsBack()')) - saidYes);
+    await window.atFullSpeed();
     await application.press('j');
   }
   return [

@@ -108,6 +108,7 @@ async function openSlowStyles(application: Application, server: MailServer): Pro
 }
 
 async function measure(application: Application): Promise<Figure[]> {
+  const window = new BenchedWindow(application);
   let at = 0;
   const open = async (steps: number): Promise<number> => {
     for (let step = 0; step < steps; step++) await application.press('j');
@@ -122,6 +123,7 @@ async function measure(application: Application): Promise<Figure[]> {
     return application.evaluate<number>(`conversationBench.bare(${args.join()})`);
   };
 
+  await window.atHalfSpeed();
   const [coldMs, bareMs, nextMs]: number[][] = [[], [], []];
   for (let round = 0; round < ROUNDS; round++) {
     coldMs!.push(await open(round === 0 ? 0 : COLD_STEP));
@@ -129,6 +131,7 @@ async function measure(application: Application): Promise<Figure[]> {
     bareMs!.push(await bare());
     nextMs!.push(await open(1));
   }
+  await window.atFullSpeed();
   const heap = async () => (await application.act({ do: 'heap' })) as number;
   const firstHeapBytes = await heap();
 

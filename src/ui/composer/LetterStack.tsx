@@ -34,6 +34,8 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
   useEffect(() => followWriter(document), []);
   const { letters, unfolded, isAskedFor } = useSyncExternalStore(desk.subscribe, desk.snapshot);
   const folded = letters.filter((letter) => letter !== unfolded);
+  // To move a long letter within the page takes longer than all else that happens when it is sent.
+  const sheets = letters.toSorted((one, other) => one.key - other.key);
   const count = folded.length;
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -52,9 +54,9 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
 
   return (
     <div ref={place} className="letters" data-unfolded={unfolded !== null || undefined}>
-      {letters.map((letter) => (
+      {sheets.map((letter) => (
         <LetterSheet key={letter.key} isFolded={letter !== unfolded} isAskedFor={isAskedFor}>
-          <ErrorBoundary label="Composer" shown={letter.key} draftText={letter.session.text}>
+          <ErrorBoundary label="Composer" shown={String(letter.key)} draftText={letter.session.text}>
             <Composer letter={letter} accounts={accounts} statuses={statuses} openPopout={openPopout} desk={desk} />
           </ErrorBoundary>
         </LetterSheet>

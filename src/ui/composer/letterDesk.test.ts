@@ -362,6 +362,18 @@ async function send(subject: string): Promise<void> {
   await pass(1010);
 }
 
+test('the last bar goes from under no letter that is being written: its buttons would move', async () => {
+  undoMs = 1000;
+  await send('First');
+  await send('Second');
+  desk.open(mailto('Third'));
+  open().session.writeSubject('Third');
+  await pass(20_000);
+  assert.deepEqual(stack(), ['[Third written]', 'Second left']);
+  desk.fold();
+  assert.deepEqual(stack(), ['Third written']);
+});
+
 test('confirmed letters fold and keep no other waiting; each can be taken back, and says when it has left', async () => {
   undoMs = 10_000;
   await send('First');
@@ -378,9 +390,7 @@ test('confirmed letters fold and keep no other waiting; each can be taken back, 
   await pass(5000);
   assert.equal(stack().length, 3, 'nothing goes from under the pointer');
   desk.pointAt(false);
-  assert.equal(stack().length, 3, 'nor from under a letter that is being written');
-  desk.fold();
-  assert.deepEqual(stack(), ['Third written', 'First written']);
+  assert.deepEqual(stack(), ['[Third written]', 'First written']);
   desk.unfold(letter('First'));
   assert.deepEqual(
     [stack(), post.questions],

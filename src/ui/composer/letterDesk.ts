@@ -32,7 +32,7 @@ import { shownFailure } from '../shownFailure.ts';
 
 export interface OpenLetter {
   /** Another one for each letter that this window opens. */
-  key: string;
+  key: number;
   opening: Opening;
   session: ComposerSession;
   sending: LetterSending;
@@ -119,15 +119,20 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   let restToastId = '';
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
-  /** Whose bars have said enough. They stay while somebody points at them or writes above them, for all that stands there would move. */
+  /** Whose bars have said enough. They stay while somebody points at them, and the last one while somebody writes above it. */
   const overdue = new Set<OpenLetter>();
   let isPointedAt = false;
 
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
   const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
   const unfoldedLetter = () => snapshot().unfolded;
+  /** One at a time: each change calls it again. */
   function dropOverdue(): void {
-    if (!isPointedAt && !unfoldedLetter()) overdue.forEach((letter) => remove(letter));
+    const { letters, unfolded } = snapshot();
+    // Under a letter that is being written there is room for one bar, and without that all in the letter would move.
+    const isLastBar = unfolded !== null && letters.length === 2;
+    const [letter] = overdue;
+    if (letter && !isPointedAt && !isLastBar) remove(letter);
   }
   subscribe(dropOverdue);
   const letterOf = (session: ComposerSession) => snapshot().letters.find((one) => one.session === session);
@@ -155,7 +160,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       facts,
     );
     const sending = createLetterSending({ ...ports, session, turnToAsk: () => turnToAsk(session) });
-    return { key: `letter-${++lastNumber}`, opening, session, sending };
+    return { key: ++lastNumber, opening, session, sending };
   }
 
   // ------------------------------------------------------------------------------ which one is open

@@ -42,6 +42,7 @@ import { shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
 import { useMailboxKeys } from './useMailboxKeys.ts';
 import { useMinuteClock } from './useMinuteClock.ts';
 import { leaveFocus, moveFocus } from '../focus.ts';
+import type { WrittenLettersStore } from './writtenLetters.ts';
 
 export interface ClassicViewProps {
   /** The active mailbox. */
@@ -67,12 +68,7 @@ export interface ClassicViewProps {
   letters?: ReactNode;
   /** How the mailboxes are, at the foot of the list. */
   status?: ReactNode;
-  /** A letter lies over the mail, which nobody reads meanwhile. */
-  isCovered?: boolean;
-  /** What that letter answers or forwards. */
-  answeredId?: string | undefined;
-  /** Messages whose answer stands in this window, written or on its way. */
-  answeredIds?: readonly string[];
+  written?: WrittenLettersStore;
   /** What is loaded, for whoever searches it too. */
   onHeaders?: (headers: readonly ThreadHeader[]) => void;
   /** How many conversations are unread in the Inboxes, as far as that is known. */
@@ -244,9 +240,7 @@ export function ClassicView(props: ClassicViewProps) {
         isMarked={prefs.isMarked}
         onCompose={onCompose}
         onOpenAccountSettings={props.onOpenAccountSettings}
-        isCovered={props.isCovered === true}
-        answeredId={props.answeredId}
-        answeredIds={props.answeredIds}
+        written={props.written}
       />
     </div>
   );

@@ -41,6 +41,7 @@ import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
 import { ALL_THAT_CLOUD_DOES } from './triage/refusals.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
+import { NO_WRITTEN_LETTERS, type WrittenLettersStore } from './writtenLetters.ts';
 
 export interface ConversationPaneProps {
   mailbox: Mailbox;
@@ -49,12 +50,7 @@ export interface ConversationPaneProps {
   now: number;
   gmailShortcuts: boolean;
   isMarked: IsMarked;
-  /** A letter lies over the conversation. */
-  isCovered?: boolean;
-  /** What that letter answers or forwards. */
-  answeredId?: string | undefined;
-  /** Messages whose answer stands in this window, written or on its way. */
-  answeredIds?: readonly string[] | undefined;
+  written?: WrittenLettersStore | undefined;
   onCompose?: OnCompose | undefined;
   onOpenAccountSettings?: ((accountId: AccountId) => void) | undefined;
 }
@@ -90,6 +86,8 @@ interface OpenConversationProps extends ConversationPaneProps {
 
 function OpenConversation(props: OpenConversationProps) {
   const { mailbox, accounts, trees, now, open, isMarked, onCompose, messageInFocus } = props;
+  const written = props.written ?? NO_WRITTEN_LETTERS;
+  const { isCovering: isCovered, answeredId, answeredIds } = useSyncExternalStore(written.subscribe, written.snapshot);
   const { triage, list } = mailbox;
   const hasSelection = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const row = useOpenRow(mailbox, open);
@@ -114,7 +112,7 @@ function OpenConversation(props: OpenConversationProps) {
 
   const letters = messages.filter(({ isDraft }) => !isDraft);
   // Whoever answers a letter has read it, but none that comes meanwhile.
-  const isBeingRead = !props.isCovered || letters.at(-1)?.messageId === props.answeredId;
+  const isBeingRead = !isCovered || letters.at(-1)?.messageId === answeredId;
   useAutoMarkRead(
     {
       threadId: open?.threadId ?? null,
@@ -127,7 +125,6 @@ function OpenConversation(props: OpenConversationProps) {
     },
     (threadId) => triage.run('mark-read', [threadId], { isByItself: true }),
   );
-  const isCovered = props.isCovered === true;
   usePublishedSelection({ open, messages, selfAddresses, preparation: mailbox.preparation, isCovered });
 
   const exports = useMemo(() => {
@@ -140,7 +137,7 @@ function OpenConversation(props: OpenConversationProps) {
   const newest = messages.at(-1);
   // The answer's own draft comes and goes by itself, and the buttons would move under the pointer. Its bar leads to it.
   const isOwnAnswer =
-    messages.some(({ messageId }) => props.answeredIds?.includes(messageId)) ||
+    messages.some(({ messageId }) => answeredIds.includes(messageId)) ||
     draftIdOfAnswer(newest?.messageIdHeader ?? null) !== undefined;
   const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, isCovered, open?.threadId);
   const editDraft = () => {

@@ -42,9 +42,7 @@ export function MailPlace({ go, letters, firstRun }: MailPlaceProps) {
       accounts={accounts}
       knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
       onCompose={requestCompose}
-      isCovered={letters.isUnfolded}
-      answeredId={letters.answeredId}
-      answeredIds={letters.answeredIds}
+      written={letters.written}
       letters={letters.desk && <StackOverMail desk={letters.desk} />}
       status={
         <>

@@ -1,5 +1,5 @@
 /** The letters that are written over the mail, with their desk. */
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { useComposeRequests, type ComposeListener } from '../composer/composeBus.ts';
@@ -9,36 +9,29 @@ import type { LetterDesk, OpenLetter } from '../composer/letterDesk.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { leaveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
+import { keepEqual } from '../mailbox/folders/keepEqual.ts';
 import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
 import { isWithinMail } from '../mailbox/triage/mailActions.ts';
+import { NO_WRITTEN_LETTERS, type WrittenLetters, type WrittenLettersStore } from '../mailbox/writtenLetters.ts';
 import { returnFocusTo } from '../useFocusTrap.ts';
 
 const LetterDeskOfWindow = later(async () => (await import('../composer/LetterDeskOfWindow.tsx')).LetterDeskOfWindow);
 const LetterStack = later(async () => (await import('../composer/LetterStack.tsx')).LetterStack);
-
-const NOTHING_WRITTEN = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set<never>() };
-const NO_LETTERS: Pick<LetterDesk, 'snapshot' | 'subscribe'> = {
-  snapshot: () => NOTHING_WRITTEN,
-  subscribe: () => () => {},
-};
 
 export type LettersOverMail = ReturnType<typeof useLettersOverMail>;
 
 /** Whoever asks for a letter is led to the mail, which it lies over. */
 export function useLettersOverMail(toMail: () => void) {
   const { desk, setDesk, open } = useDesk();
-  const written = desk ?? NO_LETTERS;
-  const isUnfolded = useSyncExternalStore(written.subscribe, () => written.snapshot().unfolded !== null);
-  const answeredId = useSyncExternalStore(written.subscribe, () => answeredBy(written.snapshot().unfolded)[0]);
-  const answeredIds = useAnsweredIds(written);
+  const written = useMemo(() => (desk ? overMail(desk) : NO_WRITTEN_LETTERS), [desk]);
   useEffect(() => (desk ? foldForReading(mailboxOfPage(), desk) : undefined), [desk]);
   useComposeRequests((mode, coming, claim, words) => {
     if (claim.holds()) toMail();
     open(mode, coming, claim, words);
   });
   useComposerHostHotkeys();
-  return { desk, setDesk, isUnfolded, answeredId, answeredIds };
+  return { desk, setDesk, written };
 }
 
 /** The desk once it is there. What was asked for before is opened then. */
@@ -60,10 +53,15 @@ function useDesk() {
 const answeredBy = (letter: Pick<OpenLetter, 'opening'> | null): string[] =>
   letter && 'source' in letter.opening.mode ? [letter.opening.mode.source.messageId] : [];
 
-/** Of all letters of this window. The same array for as long as it holds the same. */
-function useAnsweredIds({ subscribe, snapshot }: typeof NO_LETTERS): readonly string[] {
-  const ids = useSyncExternalStore(subscribe, () => JSON.stringify(snapshot().letters.flatMap(answeredBy)));
-  return useMemo(() => JSON.parse(ids) as string[], [ids]);
+/** The same value for as long as it says the same: a letter changes with each key. */
+function overMail({ subscribe, snapshot }: Pick<LetterDesk, 'snapshot' | 'subscribe'>): WrittenLettersStore {
+  let last = NO_WRITTEN_LETTERS.snapshot();
+  const read = (): WrittenLetters => {
+    const { letters, unfolded } = snapshot();
+    const [answeredId] = answeredBy(unfolded);
+    return { isCovering: unfolded !== null, answeredId, answeredIds: letters.flatMap(answeredBy) };
+  };
+  return { subscribe, snapshot: () => (last = keepEqual(last, read())) };
 }
 
 /** Whoever opens another conversation wants to read it. A letter stays open under the hands of its writer. */

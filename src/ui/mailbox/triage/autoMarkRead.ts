@@ -22,20 +22,26 @@ export function useAutoMarkRead(target: AutoMarkReadTarget, markRead: (threadId:
    * message has come.
    */
   const readWhileOpen = useRef<{ threadId: string | null; messageCount: number } | null>(null);
+  /** An answer's draft joins the conversation meanwhile, and interrupts nothing. */
+  const dwell = useRef<{ threadId: string; since: number } | null>(null);
   useEffect(() => {
     mark.current = markRead;
   });
   useEffect(() => {
     if (readWhileOpen.current?.threadId !== threadId) readWhileOpen.current = null;
     if (!unread) readWhileOpen.current = { threadId, messageCount };
-    if (threadId === null || !unread || !readerBodyRendered || !userOpened) return undefined;
+    const isReading = threadId !== null && unread && readerBodyRendered && userOpened;
+    if (!isReading || dwell.current?.threadId !== threadId) dwell.current = null;
+    if (!isReading) return undefined;
     const readBefore = readWhileOpen.current;
     if (readBefore && messageCount <= readBefore.messageCount) return undefined;
-    const timer = setTimeout(markNow, AUTO_MARK_READ_DWELL_MS);
+    dwell.current ??= { threadId, since: Date.now() };
+    const timer = setTimeout(markNow, dwell.current.since + AUTO_MARK_READ_DWELL_MS - Date.now());
     function markNow() {
       // What came while its reader was elsewhere waits for them.
-      if (readBefore && !document.hasFocus()) window.addEventListener('focus', markNow, { once: true });
-      else mark.current(threadId!);
+      if (readBefore && !document.hasFocus()) return window.addEventListener('focus', markNow, { once: true });
+      dwell.current = null;
+      mark.current(threadId!);
     }
     return () => {
       clearTimeout(timer);

@@ -566,7 +566,12 @@ test('a conversation counts as read after a moment before its reader, and not ag
   assert.equal(wait({}, AUTO_MARK_READ_DWELL_MS - 1), '');
   assert.equal(wait({ readerBodyRendered: false }), '');
   assert.equal(wait({ userOpened: false }), '');
-  assert.equal(wait({}), 't');
+  assert.equal(wait({}, AUTO_MARK_READ_DWELL_MS / 2), '');
+  assert.equal(
+    wait({ messageCount: 2 }, AUTO_MARK_READ_DWELL_MS / 2),
+    't',
+    'the draft of an answer interrupts nothing',
+  );
   assert.equal(wait({ unread: false }), '');
   assert.equal(wait({ unread: true }), '');
   const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true);
