@@ -94,6 +94,7 @@ import type {
   FetchRawMessageRequest,
   FetchRawResult,
   ListAttachmentsRequest,
+  FilesBeingSaved,
   MboxExportProgress,
   MboxExportResult,
   PrintMessageResult,
@@ -672,8 +673,7 @@ export interface MailViewPrefsSync {
 export interface PushContract {
   [IPC.appearanceChanged]: ResolvedAppearance;
   [IPC.exportProgress]: MboxExportProgress;
-  /** Their names. */
-  [IPC.filesBeingSaved]: readonly string[];
+  [IPC.filesBeingSaved]: FilesBeingSaved;
   [IPC.engineEvent]: EngineEvent;
   [IPC.accountRoutesChanged]: undefined;
   /** By somebody else than a page. */
