@@ -211,12 +211,10 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
   return { expanded: state.expanded, openedWithAll, toggle, expandAll };
 }
 
-/** Some controls are gone once they are pressed. Their message then keeps the focus. */
+/** Some controls are gone once they are pressed. Their message then keeps the focus, and the space bar turns its pages. */
 function keepFocus({ target }: { target: EventTarget }): void {
-  const item = (target as Element).closest('[data-message-id]');
-  requestAnimationFrame(() => {
-    leaveFocus(null, item?.querySelector<HTMLElement>('[aria-expanded]'), { preventScroll: true });
-  });
+  const item = (target as Element).closest<HTMLElement>('[data-message-id]');
+  requestAnimationFrame(() => leaveFocus(null, item, { preventScroll: true }));
 }
 
 const itemOf = (article: Element | null, messageId: string) =>
