@@ -376,7 +376,7 @@ test('whoever reads a long letter answers that, and what comes below it out of s
   assert.match(await answered(), /rosa/);
   await application.press('Escape');
   await application.evaluate(`document.querySelector('article').scrollTop = 1e6`);
-  await until('it is read once it is seen', async () => !/^Unread/.test((await row())!));
+  await until('it is read once it is seen', async () => !(await row())!.startsWith('Unread'));
   assert.match(await answered(), /sven/);
   await application.press('Escape');
 });

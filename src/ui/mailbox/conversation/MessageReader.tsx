@@ -17,7 +17,7 @@ import {
   replyParentLabel,
 } from '../../../data/render/quoteFold.ts';
 import { useAppearance } from '../../appearance.ts';
-import { leaveFocus, moveFocus } from '../../focus.ts';
+import { isInField, leaveFocus, moveFocus } from '../../focus.ts';
 import { takeAwaitedFocus } from '../readingFocus.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { useThreadBodyDownload } from './bodyDownload.ts';
@@ -65,7 +65,8 @@ function Conversation(props: MessageReaderProps) {
   };
 
   function handleKey(event: KeyboardEvent): void {
-    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isTyping(event.target)) return;
+    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isInField(event.target as Element))
+      return;
     const at = messages.findIndex(({ messageId }) => messageId === focusedId);
     const message = messages[at];
     // Beside the messages, an answer is what the strip above offers.
@@ -269,7 +270,5 @@ function landOn(article: HTMLElement, messageId: string): void {
   if (article.scrollTop < titleHeight) article.scrollTop = 0;
 }
 
-const isTyping = (target: EventTarget) =>
-  (target as Element).closest('input, textarea, select, [contenteditable]') !== null;
 const isInMessage = (target: EventTarget) => (target as Element).closest('[data-message-id]') !== null;
 const isControl = (target: EventTarget) => (target as Element).closest('button, a') !== null;
