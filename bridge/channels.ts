@@ -300,6 +300,7 @@ export const IPC = {
   exportMbox: 'tavren:export:mbox',
   exportProgress: 'tavren:export:progress',
   filesBeingSaved: 'tavren:export:files-being-saved',
+  getFilesBeingSaved: 'tavren:export:get-files-being-saved',
   exportListAttachments: 'tavren:export:list-attachments',
 
   getInitialPage: 'tavren:live:get-initial-page',
@@ -509,6 +510,7 @@ interface MessageCalls {
   [MESSAGE_EXPORT_IPC.saveAllAttachments]: Call<[request: SaveAllMessageAttachmentsRequest], SaveAllAttachmentsResult>;
   [MESSAGE_EXPORT_RAW_IPC]: Call<[request: FetchRawMessageRequest], FetchRawResult>;
   [IPC.exportMbox]: Call<[request: { accountId: AccountId; folder?: string }], MboxExportResult>;
+  [IPC.getFilesBeingSaved]: Call<[], FilesBeingSaved>;
   [IPC.exportListAttachments]: Call<[request: ListAttachmentsRequest], AttachmentIndexResult>;
   [IPC.engineDownloadAttachment]: Call<[request: OpenAttachmentRequest], OpenAttachmentResult>;
   [IPC.fetchAttachmentContent]: Call<[request: AttachmentContentRequest], AttachmentContentResult>;

@@ -7,9 +7,14 @@ export type SavesUnderWay = ReturnType<typeof createSavesUnderWay>;
 
 export function createSavesUnderWay(tell: (files: FilesBeingSaved) => void) {
   const all = new Set<{ name: string; isTold: boolean; outcome: Promise<boolean> }>();
-  const tellAll = () => tell({ count: all.size, told: [...all].flatMap(({ name, isTold }) => (isTold ? name : [])) });
+  const snapshot = (): FilesBeingSaved => ({
+    count: all.size,
+    told: [...all].flatMap(({ name, isTold }) => (isTold ? name : [])),
+  });
+  const tellAll = () => tell(snapshot());
 
   return {
+    snapshot,
     names: (): string[] => [...all].map(({ name }) => name),
     /** Settles once nothing is under way any more: whether all that was lies on the disk. */
     async ended(): Promise<boolean> {

@@ -105,18 +105,19 @@ test('reports every failed rule, in the engine’s words and without the account
   assert.equal(messages().length, failures.length);
 });
 
-test('a window asks before it goes for as long as a file is being saved', () => {
+test('a window asks before it goes for as long as a file is being saved, also one from before it was there', async () => {
   let tell: (files: FilesBeingSaved) => void = () => {};
-  const stop = followSaves({ onFilesBeingSaved: (listener) => ((tell = listener), () => {}) });
+  const stop = followSaves({
+    getFilesBeingSaved: async () => ({ count: 1, told: [] }),
+    onFilesBeingSaved: (listener) => ((tell = listener), () => {}),
+  });
+  await vi.advanceTimersByTimeAsync(0);
   const mayGo = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
   const went = [mayGo()];
-  for (const files of [
-    { count: 1, told: [] },
-    { count: 0, told: [] },
-  ]) {
-    tell(files);
+  for (const count of [0, 1, 0]) {
+    tell({ count, told: [] });
     went.push(mayGo());
   }
-  assert.deepEqual(went, [true, false, true]);
+  assert.deepEqual(went, [false, true, false, true]);
   stop();
 });
