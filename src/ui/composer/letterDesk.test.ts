@@ -362,6 +362,18 @@ async function send(subject: string): Promise<void> {
   await pass(1010);
 }
 
+test('a letter that could not leave is seen below the one that is being written, whatever else is on its way', async () => {
+  undoMs = 5000;
+  post.outcome = { ok: false, rejectedReason: 'provider_refused', engineMessage: '550 no such user' };
+  await send('First');
+  undoMs = 60_000;
+  await send('Second');
+  desk.open(mailto('Third'));
+  open().session.writeSubject('Third');
+  await pass(8000);
+  assert.deepEqual(stack(), ['[Third written]', 'Second held', 'First failed']);
+});
+
 test('the last bar goes from under no letter that is being written: its buttons would move', async () => {
   undoMs = 1000;
   await send('First');

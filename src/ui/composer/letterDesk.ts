@@ -292,10 +292,13 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     else if (kind === 'failed' && unfoldedLetter() !== letter) announce(`${STANDINGS.notSent.composer} ${name}`);
   }
 
+  const putLast = (letter: OpenLetter) =>
+    change({ letters: [...snapshot().letters.filter((one) => one !== letter), letter] });
+
   function advance(letter: OpenLetter, before: LetterProgress['kind'], now: LetterProgress['kind']): void {
     if (now === 'held' && before === 'written') {
       // Below those that leave before it.
-      change({ letters: [...snapshot().letters.filter((one) => one !== letter), letter] });
+      putLast(letter);
       if (unfoldedLetter() === letter) fold({ isByItself: false });
       release(letter);
     } else if (now === 'left' || now === 'in_outbox') {
@@ -307,7 +310,10 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       setTimeout(() => sayFarewell(letter), FAREWELL_MS);
     } else if (now === 'failed' || now === 'written') {
       const isAnotherWritten = current !== null && current !== letter;
-      if (!isAnotherWritten && unfoldedLetter() !== letter) unfold(letter, false);
+      const open = unfoldedLetter();
+      // Below an open letter only the last bar is seen.
+      if (now === 'failed' && open && open !== letter) putLast(letter);
+      if (!isAnotherWritten && open !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
     }
   }
