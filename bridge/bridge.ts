@@ -329,6 +329,7 @@ export function createBridge(transport: BridgeTransport) {
     export: Object.freeze({
       startMbox: ask(IPC.exportMbox),
       onProgress: listen(IPC.exportProgress),
+      getFilesBeingSaved: ask(IPC.getFilesBeingSaved),
       onFilesBeingSaved: listen(IPC.filesBeingSaved),
     }),
     notifications: Object.freeze({

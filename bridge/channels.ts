@@ -94,6 +94,7 @@ import type {
   FetchRawMessageRequest,
   FetchRawResult,
   ListAttachmentsRequest,
+  FilesBeingSaved,
   MboxExportProgress,
   MboxExportResult,
   PrintMessageResult,
@@ -299,6 +300,7 @@ export const IPC = {
   exportMbox: 'tavren:export:mbox',
   exportProgress: 'tavren:export:progress',
   filesBeingSaved: 'tavren:export:files-being-saved',
+  getFilesBeingSaved: 'tavren:export:get-files-being-saved',
   exportListAttachments: 'tavren:export:list-attachments',
 
   getInitialPage: 'tavren:live:get-initial-page',
@@ -508,6 +510,7 @@ interface MessageCalls {
   [MESSAGE_EXPORT_IPC.saveAllAttachments]: Call<[request: SaveAllMessageAttachmentsRequest], SaveAllAttachmentsResult>;
   [MESSAGE_EXPORT_RAW_IPC]: Call<[request: FetchRawMessageRequest], FetchRawResult>;
   [IPC.exportMbox]: Call<[request: { accountId: AccountId; folder?: string }], MboxExportResult>;
+  [IPC.getFilesBeingSaved]: Call<[], FilesBeingSaved>;
   [IPC.exportListAttachments]: Call<[request: ListAttachmentsRequest], AttachmentIndexResult>;
   [IPC.engineDownloadAttachment]: Call<[request: OpenAttachmentRequest], OpenAttachmentResult>;
   [IPC.fetchAttachmentContent]: Call<[request: AttachmentContentRequest], AttachmentContentResult>;
@@ -672,8 +675,7 @@ export interface MailViewPrefsSync {
 export interface PushContract {
   [IPC.appearanceChanged]: ResolvedAppearance;
   [IPC.exportProgress]: MboxExportProgress;
-  /** Their names. */
-  [IPC.filesBeingSaved]: readonly string[];
+  [IPC.filesBeingSaved]: FilesBeingSaved;
   [IPC.engineEvent]: EngineEvent;
   [IPC.accountRoutesChanged]: undefined;
   /** By somebody else than a page. */

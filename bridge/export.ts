@@ -58,6 +58,13 @@ export type MboxExportResult =
   | { ok: true; path: string; messages: number; bytesWritten: number; bodiesMissing: number }
   | Refusal;
 
+/** On their way to where the user wants them. */
+export interface FilesBeingSaved {
+  count: number;
+  /** The names of those that have no words of their own in the window. */
+  told: readonly string[];
+}
+
 export interface MboxExportProgress {
   messagesWritten: number;
   messagesTotal: number;

@@ -333,3 +333,50 @@ test('a double click on "Undo send" takes back one letter, and what is typed nex
   assert.equal(await written(), `${wordsFor('cleo')} now`);
   await foldLetter();
 });
+
+test('"Edit draft" of an answer that is just leaving leads to "Undo send", and from there back into its text', async () => {
+  await setUndoSeconds(30);
+  await toMailFrom('dora');
+  await answer('dora');
+  await application.openConversation(subjectFrom('dora'));
+  await application.goTo('Edit draft');
+  await application.press('Enter');
+  await application.untilFocusOn('Undo send');
+  await application.press('Enter');
+  await application.untilFocusOn('Message body');
+  await typeKeys(' now');
+  assert.equal(await written(), `${wordsFor('dora')} now`);
+  await foldLetter();
+});
+
+test('whoever reads a long letter answers that, and what comes below it out of sight stays unread', async () => {
+  const letter = (from: string, text: string, answers = '') =>
+    server.deliver(
+      OWNER.email,
+      [
+        `From: ${from} <${from}@two.example>\nTo: ${OWNER.email}\nSubject: Oars\nDate: ${new Date().toUTCString()}`,
+        `Message-ID: <oars.${from}@two.example>${answers && `\nIn-Reply-To: <oars.${answers}@two.example>`}\n\n${text}`,
+      ].join('\n'),
+    );
+  await letter('rosa', 'One more line.\n\n'.repeat(200));
+  await application.openConversation('Oars');
+  await letter('sven', 'Short.', 'rosa');
+  await application.until(`document.querySelectorAll('[data-message-id]').length === 2`);
+  // Longer than it takes to count as read.
+  await sleep(2500);
+  const row = async () => (await rows()).find((name) => name.includes('Oars'));
+  assert.match((await row())!, /^Unread/);
+  const answered = async () => {
+    await application.press('r');
+    await application.untilFocusOn('Message body');
+    return application.evaluate<string>(
+      `document.querySelector('.letter-sheet:not([hidden]) [data-kind=to]').innerText`,
+    );
+  };
+  assert.match(await answered(), /rosa/);
+  await application.press('Escape');
+  await application.evaluate(`document.querySelector('article').scrollTop = 1e6`);
+  await until('it is read once it is seen', async () => !(await row())!.startsWith('Unread'));
+  assert.match(await answered(), /sven/);
+  await application.press('Escape');
+});

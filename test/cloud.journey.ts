@@ -133,6 +133,8 @@ async function link(address: string, receiveAll: () => Promise<void>): Promise<v
   await application.goTo('Done');
   await application.press('Enter');
   await application.untilShown(address, { withinMs: 20_000 });
+  // The mailbox may be listed while the dialog still reads the list, and that would take the next click.
+  await application.until(`!document.querySelector('[role=dialog]')`);
 }
 
 /** Up to the yes. The open conversation is answered with a file. */

@@ -31,6 +31,7 @@ export function App() {
   const { appearance } = useAppearance();
   const draftId = draftIdFromPopoutUrl(location.href);
   useEffect(forgetRemovedMailboxes, []);
+  useEffect(() => followSaves(getBridge().export), []);
 
   return (
     <DirectionProvider dir={appearance.direction}>
@@ -46,7 +47,6 @@ function Application({ platform }: { platform: string }) {
   useEffect(awaitLettersOfMenu, []);
   useEffect(() => getBridge().compose.onMenuAction((chosen) => asStep(() => carryOutMenuAction(chosen))), []);
   useEffect(() => getBridge().compose.onComposeOpen((seed) => asStep(() => openSeed(seed))), []);
-  useEffect(() => followSaves(getBridge().export), []);
   const { activeAccountId } = useAccounts();
   return (
     <PageDataSource deps={{ readerBridge: getBridge().live }} activeAccountId={activeAccountId}>

@@ -86,6 +86,9 @@ function notePlace({ activeElement: at }: Document): void {
 export const placeBeforeMenu = (): HTMLElement | null => (writingPlace?.isConnected ? writingPlace : null);
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+/** Also a choice takes letters: they lead to what begins with them. No letter that is typed there is a key of the view. */
+export const TAKES_LETTERS = `${FIELD}, select`;
+export const isInField = (target: Element): boolean => target.closest(TAKES_LETTERS) !== null;
 export const isWriting = (): boolean => document.activeElement?.matches(FIELD) === true;
 
 /**

@@ -183,18 +183,21 @@ export function withoutDeepStyles(html: string): string {
 }
 
 /** Words without which none of these is in a style. */
-const MAY_BE_COSTLY = /column|filter|shadow|\\/i;
+const MAY_BE_COSTLY = /column|filter|shadow|text-wrap|position-try|\\/i;
 const MOST_SHADOWS = 8;
 
 /**
- * Takes out what looks harmless and holds a browser up for minutes once it lies in itself or covers itself: columns, blurs
- * and heaps of shadows. Answers whether there was any.
+ * Takes out what looks harmless and holds a browser up for minutes once it lies in itself or covers itself: columns, lines of
+ * even length, places to try, blurs and heaps of shadows. Answers whether there was any.
  */
 export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
   const isCostly = {
     columns: () => true,
     'column-count': () => true,
     'column-width': () => true,
+    'text-wrap': (value: string) => /balance|pretty|var/i.test(value),
+    'text-wrap-style': () => true,
+    'position-try-fallbacks': () => true,
     filter: (value: string) => /blur|shadow|url|var/i.test(value),
     'backdrop-filter': () => true,
     'box-shadow': (value: string) => /var\(/i.test(value) || value.split(/,(?![^(]*\))/).length > MOST_SHADOWS,

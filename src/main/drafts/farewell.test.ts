@@ -9,6 +9,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { ChannelEvent, MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
 import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
 import type { ExportDialogs } from '../export/exportDialogs.ts';
+import type { FilesBeingSaved } from '../../../bridge/export.ts';
 import { createSavesUnderWay } from '../export/savesUnderWay.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createFarewell } from './farewell.ts';
@@ -27,8 +28,8 @@ function start() {
   const unsaved: string[] = [];
   const page: PageContents = Object.assign(window.contents, { runScript: async () => unsaved });
   const boxes: { options: MessageBoxOptions; answer(response: number): void }[] = [];
-  const told: (readonly string[])[] = [];
-  const saves = createSavesUnderWay((names) => told.push(names));
+  const told: FilesBeingSaved[] = [];
+  const saves = createSavesUnderWay((files) => told.push(files));
   const farewell = createFarewell({
     pendingSends: sends,
     saves,
@@ -243,14 +244,16 @@ test('a letter that was taken back and confirmed again under the question is ask
 
 test('a file that is being saved is told, and asked about before the program quits, until it is there', async () => {
   const { boxes, mayClose, mayQuit, saves, told } = start();
-  const arrival = Promise.withResolvers<void>();
+  let arrival = Promise.withResolvers<{ ok: boolean }>();
   const dialog: ExportDialogs = { showSaveDialog: async () => '/home/nora/scan.pdf', showOpenDialog: async () => null };
-  const save = saves.follow({ dialog }, async (own) => {
-    await own.dialog.showSaveDialog({});
-    await arrival.promise;
-  });
+  const save = () =>
+    saves.follow({ dialog }, async (own) => {
+      await own.dialog.showSaveDialog({});
+      return arrival.promise;
+    });
+  void save();
   await turn();
-  assert.deepEqual(told, [['scan.pdf']]);
+  assert.deepEqual(told, [{ count: 1, told: ['scan.pdf'] }]);
   assert.equal(await mayClose(), true, 'the program goes on without this window');
 
   const refused = mayQuit();
@@ -260,8 +263,15 @@ test('a file that is being saved is told, and asked about before the program qui
   assert.equal(boxes[0]!.options.message, '“scan.pdf” is still being saved.');
   const patient = mayQuit();
   await turn();
-  arrival.resolve();
+  arrival.resolve({ ok: true });
   assert.equal(await patient, true);
-  await save;
-  assert.deepEqual([told.at(-1), boxes.length], [[], 2]);
+  assert.deepEqual([told.at(-1), boxes.length], [{ count: 0, told: [] }, 2]);
+
+  arrival = Promise.withResolvers();
+  void save();
+  await turn();
+  const disappointed = mayQuit();
+  await turn();
+  arrival.resolve({ ok: false });
+  assert.equal(await disappointed, false, 'the window tells that the file is missing');
 });

@@ -124,8 +124,11 @@ export function createFarewell({
     const unsaved = (await Promise.all(pages.map(unsavedIn))).flat();
     if (unsaved.length > 0 && (await ask(unsaved, UNSAVED, whatClosesWith(pages))) !== 1) return false;
     const files = isEnd ? saves.names().map((subject) => ({ subject, page: pages[0]! })) : [];
-    // Without an answer they have ended by themselves.
-    return files.length === 0 || (await ask(files, SAVING, whatClosesWith(pages), saves.ended())) !== 0;
+    if (files.length === 0) return true;
+    const areSaved = saves.ended();
+    const answer = await ask(files, SAVING, whatClosesWith(pages), areSaved);
+    // Without an answer they have ended by themselves. Of one that failed, the window tells.
+    return answer === undefined ? areSaved : answer === 1;
   }
 
   async function mayLeave(pages: readonly PageContents[]): Promise<boolean> {

@@ -31,8 +31,9 @@ export function registerMessageExportIpc(
 export function registerExportIpc(
   channels: Channels,
   deps: ExportIpcDeps,
-  { follow }: Pick<SavesUnderWay, 'follow'>,
+  { follow, snapshot }: Pick<SavesUnderWay, 'follow' | 'snapshot'>,
 ): void {
+  channels.handle(IPC.getFilesBeingSaved, snapshot);
   channels.handle(IPC.exportMbox, (_event, input) => follow(deps, (own) => exportMailbox(own, input), false));
   channels.handle(IPC.exportListAttachments, (_event, input) => listAttachments(deps, input));
 }

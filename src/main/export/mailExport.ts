@@ -18,7 +18,7 @@ import type { MessageExportIpcDeps } from './messageExport.ts';
 import { createSavesUnderWay } from './savesUnderWay.ts';
 
 export interface MailExportPorts {
-  desktop: Pick<Desktop, 'dialogs' | 'paths' | 'platform'>;
+  desktop: Pick<Desktop, 'dialogs' | 'paths' | 'platform' | 'windows'>;
   engine: Pick<MailEngine, 'supervisor'>;
   mainWindow(): AppWindow | null;
   printing: MessagePrinting;
@@ -44,7 +44,9 @@ export function createMailExport({ desktop, engine, mainWindow, printing, cloudF
   const fetchBytes = routeAttachmentBytes(() => fromEngine, cloudFiles);
   const dialog = createExportDialogs(desktop.dialogs, () => mainWindow() ?? undefined, desktop.paths);
   const page = (): ContractPushes | undefined => mainWindow()?.contents;
-  const saves = createSavesUnderWay((names) => page()?.send(IPC.filesBeingSaved, names));
+  const saves = createSavesUnderWay((files) => {
+    for (const { contents } of desktop.windows()) (contents as ContractPushes).send(IPC.filesBeingSaved, files);
+  });
   return {
     /** The one source of files for whatever leaves the program. */
     fetchBytes,

@@ -1,33 +1,42 @@
 /** Files on their way to where the user wants them. Some take minutes, which the window tells, and nobody quits unasked. */
 import { basename } from 'node:path';
+import type { FilesBeingSaved } from '../../../bridge/export.ts';
 import type { ExportDialogs } from './exportDialogs.ts';
 
 export type SavesUnderWay = ReturnType<typeof createSavesUnderWay>;
 
-/** `tell` gets the names of all that the window shows. */
-export function createSavesUnderWay(tell: (names: readonly string[]) => void) {
-  const all = new Set<{ name: string; isTold: boolean }>();
-  let ended = Promise.withResolvers<void>();
-  const tellNames = () => tell([...all].flatMap(({ name, isTold }) => (isTold ? name : [])));
+export function createSavesUnderWay(tell: (files: FilesBeingSaved) => void) {
+  const all = new Set<{ name: string; isTold: boolean; outcome: Promise<boolean> }>();
+  const snapshot = (): FilesBeingSaved => ({
+    count: all.size,
+    told: [...all].flatMap(({ name, isTold }) => (isTold ? name : [])),
+  });
+  const tellAll = () => tell(snapshot());
 
   return {
+    snapshot,
     names: (): string[] => [...all].map(({ name }) => name),
-    /** Settles once nothing is under way any more. */
-    ended: (): Promise<void> => ended.promise,
+    /** Settles once nothing is under way any more: whether all that was lies on the disk. */
+    async ended(): Promise<boolean> {
+      let isWell = true;
+      while (all.size > 0) {
+        const outcomes = await Promise.all(Array.from(all, ({ outcome }) => outcome));
+        isWell &&= !outcomes.includes(false);
+      }
+      return isWell;
+    },
 
     /** A save begins when its place is chosen. `isTold` is false for one that has its own words in the window. */
-    async follow<Deps extends { dialog: ExportDialogs }, Answer>(
+    async follow<Deps extends { dialog: ExportDialogs }, Answer extends { ok: boolean }>(
       deps: Deps,
       save: (deps: Deps) => Promise<Answer>,
       isTold = true,
     ): Promise<Answer> {
-      const own: { name: string; isTold: boolean }[] = [];
+      const outcome = Promise.withResolvers<boolean>();
+      let isSaved = false;
       const begin = (name: string) => {
-        const begun = { name, isTold };
-        if (all.size === 0) ended = Promise.withResolvers();
-        own.push(begun);
-        all.add(begun);
-        tellNames();
+        all.add({ name, isTold, outcome: outcome.promise });
+        tellAll();
       };
       const { showSaveDialog, showOpenDialog } = deps.dialog;
       const dialog: ExportDialogs = {
@@ -43,11 +52,13 @@ export function createSavesUnderWay(tell: (names: readonly string[]) => void) {
         },
       };
       try {
-        return await save({ ...deps, dialog });
+        const answer = await save({ ...deps, dialog });
+        isSaved = answer.ok;
+        return answer;
       } finally {
-        own.forEach((one) => all.delete(one));
-        tellNames();
-        if (all.size === 0) ended.resolve();
+        for (const one of all) if (one.outcome === outcome.promise) all.delete(one);
+        tellAll();
+        outcome.resolve(isSaved);
       }
     },
   };

@@ -1,5 +1,6 @@
 /** What a key does in the list of files. It acts on the files that are shown, and on nothing else. */
 import type { KeyboardEvent } from 'react';
+import { isInField } from '../focus.ts';
 import type { ThreadListStore } from '../mailbox/threadList/listState.ts';
 import type { AttachmentRow } from './attachmentsModel.ts';
 
@@ -23,9 +24,6 @@ const STEPS: Partial<Record<string, (at: number, last: number) => number>> = {
   End: (_at, last) => last,
 };
 
-const isTyping = (target: Element) =>
-  target.closest('input, textarea, select, [contenteditable]:not([contenteditable="false"])') !== null;
-
 /** Until the cursor was moved it stands on the first file. */
 export const cursorPlace = (rows: readonly AttachmentRow[], cursorId: string | null): number =>
   Math.max(
@@ -39,7 +37,7 @@ export function fileListKeyAction(event: KeyboardEvent, context: FileListKeysCon
   const { key, shiftKey } = event;
   const target = event.target as Element;
   // The keys of an open menu arrive here too, though it stands elsewhere in the page.
-  const isOwnKey = event.currentTarget.contains(target) && !event.defaultPrevented && !isTyping(target);
+  const isOwnKey = event.currentTarget.contains(target) && !event.defaultPrevented && !isInField(target);
   const cursorAt = cursorPlace(rows, list.snapshot().cursorId);
   const cursorRow = rows[cursorAt];
   if (!isOwnKey || !cursorRow) return undefined;

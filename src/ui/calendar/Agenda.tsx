@@ -1,5 +1,5 @@
 /** What is ahead, day by day. Only as much is drawn as somebody has come near to. */
-import { useId, useState, type UIEvent } from 'react';
+import { useId, useState, useSyncExternalStore, type UIEvent } from 'react';
 import type { EventsOfDay } from './arrangement.ts';
 import { formatDayHeading, formatShortDay, sameEvent } from './calendarModel.ts';
 import { AgendaEvent, eventKey, isSelectedBy } from './EventButtons.tsx';
@@ -7,9 +7,15 @@ import type { PeriodViewProps } from './TimeGrid.tsx';
 import type { DisplayEvent } from './types.ts';
 
 const ROW_PX = 36;
-/** Each time the end comes near. At first there are as many as the window could hold. */
+/** Each time the end comes near. Before, there are as many as the window could hold. */
 const ROWS_AT_ONCE = 40;
 const NEAR_PX = 1500;
+
+const rowsInWindow = () => Math.ceil(innerHeight / ROW_PX);
+function followSize(listener: () => void): () => void {
+  window.addEventListener('resize', listener);
+  return () => window.removeEventListener('resize', listener);
+}
 
 /** Of the days with events, so many events as are to be drawn. */
 function firstRows(days: readonly EventsOfDay[], mostRows: number): EventsOfDay[] {
@@ -31,13 +37,14 @@ function rowsUntil(event: DisplayEvent | null, days: readonly EventsOfDay[]): nu
 }
 
 export function Agenda({ days, today, scene, selected }: Omit<PeriodViewProps, 'onOpenDay'>) {
-  const [mostRows, setMostRows] = useState(() => Math.ceil(innerHeight / ROW_PX));
+  const [furtherRows, setFurtherRows] = useState(0);
+  const mostRows = useSyncExternalStore(followSize, rowsInWindow) + furtherRows;
   const id = useId();
   const drawn = firstRows(days, Math.max(mostRows, rowsUntil(selected, days)));
   const count = days.reduce((sum, { events }) => sum + events.length, 0);
   const drawOn = ({ currentTarget: { scrollTop, clientHeight, scrollHeight } }: UIEvent<HTMLElement>) => {
     const isNearEnd = scrollTop + clientHeight + NEAR_PX > scrollHeight;
-    if (isNearEnd && mostRows < count) setMostRows(mostRows + ROWS_AT_ONCE);
+    if (isNearEnd && mostRows < count) setFurtherRows(furtherRows + ROWS_AT_ONCE);
   };
   return (
     <div className="agenda" onScroll={drawOn}>

@@ -122,6 +122,19 @@ test('events are found, opened and left by keyboard alone, in each view', async 
   await waitFor(() => assert.match(focused()!, /^(Briefing|Crane)/));
 });
 
+test('the agenda has as many events as fit, also once the window is larger', async () => {
+  const [smallPx, largePx] = [innerHeight, 4000];
+  open({
+    events: Array.from({ length: 90 }, (_, index) => testEvent(`Meeting ${index}`, { start: at(23), end: at(23, 30) })),
+  });
+  const shown = async () => (await screen.findAllByText(/^Meeting/)).length;
+  assert.ok((await shown()) < 90);
+  window.innerHeight = largePx;
+  await act(async () => window.dispatchEvent(new Event('resize')));
+  assert.equal(await shown(), 90);
+  window.innerHeight = smallPx;
+});
+
 const titleField = () => screen.findByLabelText<HTMLInputElement>('Event title');
 const type = async (text: string) => fireEvent.change(await titleField(), { target: { value: text } });
 const pressNew = () => fireEvent.keyDown(document.querySelector('.calendar-body')!, { key: 'n' });

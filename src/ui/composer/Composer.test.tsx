@@ -9,7 +9,7 @@ import { toasts } from '../toast/toasts.ts';
 import { Composer } from './Composer.tsx';
 import { createComposerHost } from './composerHost.ts';
 import type { ComposerFacts } from './composerSession.ts';
-import type { ComposeMode } from './draft.ts';
+import type { ArrivedFiles, ComingFiles, ComposeMode } from './draft.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
 import { LetterStack } from './LetterStack.tsx';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
@@ -63,7 +63,7 @@ const Stack = () => (
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
-async function open(mode: ComposeMode, facts: ComposerFacts = FACTS, View = Place) {
+async function open(mode: ComposeMode, facts: ComposerFacts = FACTS, View = Place, coming?: ComingFiles) {
   desk = createLetterDesk(
     {
       ...post.portsOf('window', (news) => desk.hear(news)),
@@ -78,7 +78,7 @@ async function open(mode: ComposeMode, facts: ComposerFacts = FACTS, View = Plac
     },
     facts,
   );
-  desk.open(mode);
+  desk.open(mode, coming);
   render(<View />);
   await pass(10);
 }
@@ -114,6 +114,17 @@ test('a key that can’t send says why once, and no longer than it is so', async
   type('To', 'bo@x.example');
   act(() => screen.getByRole<HTMLInputElement>('textbox', { name: 'Subject' }).focus());
   assert.equal(said(), 0);
+});
+
+test('a review that is asked for while pictures are on their way comes with them', async () => {
+  const { promise: arrived, resolve } = Promise.withResolvers<ArrivedFiles>();
+  await open(mailto(['bo@x.example']), FACTS, Place, { count: 1, arrived });
+  fireEvent.keyDown(button('Attach a file'), { key: 'Enter', ctrlKey: true });
+  await pass(10);
+  assert.equal(screen.queryByRole('dialog'), null);
+  resolve({ pictures: [], attachments: [], areSomeMissing: false });
+  await pass(10);
+  assert.match(screen.getByRole('dialog').textContent, /bo@x\.example/);
 });
 
 test('a letter whose mailbox in the cloud is gone asks for no permission there', async () => {

@@ -22,7 +22,7 @@ import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { useFocusHeir } from '../design/focusHeir.ts';
 import { registerDropZone } from '../dropGuard.ts';
-import { claimFocus, moveFocus } from '../focus.ts';
+import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
@@ -211,12 +211,26 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     else close();
   };
 
+  /** Whoever asks for the review while pictures of the answered letter are on their way gets it as soon as they are there. */
+  const wantedReview = useRef<FocusClaim>(null);
+  const isWaiting = blocker?.kind === 'coming';
+  const goOnToReview = useEffectEvent(() => {
+    const claim = wantedReview.current;
+    wantedReview.current = null;
+    if (!claim?.holds()) return;
+    claim.resume();
+    if (blocker === null) void sending.review();
+  });
+  useEffect(() => {
+    if (!isWaiting) goOnToReview();
+  }, [isWaiting]);
   /** A letter that can't leave yet says why, instead of beginning a new line. */
   const explainByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || blocker === null) return;
     event.preventDefault();
     event.stopPropagation();
     setExplained(hint);
+    if (isWaiting) wantedReview.current = claimFocus();
   };
 
   const goToText = () => moveFocus(sectionRef.current?.querySelector<HTMLElement>(TEXT));

@@ -4,7 +4,6 @@ import {
   useLayoutEffect,
   useRef,
   useSyncExternalStore,
-  type FocusEvent,
   type FormEvent,
   type KeyboardEvent,
   type ReactNode,
@@ -13,7 +12,7 @@ import type { ComposerPopoutOpenResult } from '../../../bridge/compose.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
-import { moveFocus } from '../focus.ts';
+import { isWriting, moveFocus } from '../focus.ts';
 import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
 import { goToOpenText, placeIn } from './letterBars.ts';
@@ -118,8 +117,8 @@ function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
   const noteWriting = ({ target }: FormEvent) => {
     if (target instanceof HTMLElement) lastWritten.current = target;
   };
-  const noteFocus = ({ target }: FocusEvent) => {
-    if (target instanceof HTMLElement && target.matches('input, textarea, [contenteditable]')) typedAhead.deliver();
+  const noteFocus = () => {
+    if (isWriting()) typedAhead.deliver();
   };
   return (
     <div ref={sheet} className="letter-sheet" hidden={isFolded} onFocus={noteFocus} onInput={noteWriting}>

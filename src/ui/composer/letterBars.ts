@@ -15,9 +15,17 @@ export function goToNextBar(): void {
   else if (!goToOpenText()) typedAhead.interrupt();
 }
 
+/** In a letter that can't be written in. The first one takes it back. */
+const WAYS_ON = ['.composer-progress button', '[aria-label="Fold"]'];
+
 /** Where one goes on in a letter: a review in its place covers the text, and where somebody wrote before. */
-export const placeIn = (letter: Element | null, written?: HTMLElement | null): HTMLElement | null =>
-  letter?.querySelector<HTMLElement>('.domain-review') ?? written ?? letter?.querySelector<HTMLElement>(TEXT) ?? null;
+export function placeIn(letter: Element | null, written?: HTMLElement | null): HTMLElement | null {
+  const find = (place: string) => letter?.querySelector<HTMLElement>(place);
+  const text = find(TEXT);
+  const isClosed = text?.matches('[contenteditable="false"], [readonly]');
+  const way = isClosed ? WAYS_ON.map(find).find(Boolean) : undefined;
+  return find('.domain-review') ?? way ?? written ?? text ?? null;
+}
 
 /** Into the letter that is unfolded, if there is one. */
 export function goToOpenText(): boolean {

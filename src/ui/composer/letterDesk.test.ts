@@ -49,7 +49,7 @@ function startWindow(): void {
       bridge: post.bridge,
       marks: post.marks,
       undoWindowMs: () => undoMs,
-      typedAhead: { arrive() {}, await: claimFocus, refuse() {}, typed: () => typed },
+      typedAhead: { arrive() {}, await: claimFocus, goElsewhere() {}, refuse() {}, typed: () => typed },
     },
     FACTS,
   );

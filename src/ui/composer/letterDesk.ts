@@ -58,7 +58,7 @@ export interface LetterDeskPorts
   /** The mailbox that a new letter leaves from. */
   activeAccountId(): string | null;
   /** What is typed before the letter is there. */
-  typedAhead?: Pick<TypedAhead, 'arrive' | 'await' | 'refuse' | 'typed'>;
+  typedAhead?: Pick<TypedAhead, 'arrive' | 'await' | 'goElsewhere' | 'refuse' | 'typed'>;
   /** The unfolded letter is folded or closed, and the keyboard free for the mail. `isByItself` when no user did that. */
   onCleared?(isByItself: boolean): void;
 }
@@ -398,7 +398,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         // The letter is open already.
         if (!isAwaited) return;
         unfold(present, true);
-        if (!isWritten(present)) ports.typedAhead?.refuse();
+        // The keyboard is at what takes it back.
+        if (progressOf(present) === 'held') ports.typedAhead?.goElsewhere();
+        else if (!isWritten(present)) ports.typedAhead?.refuse();
         return;
       }
       let letter: OpenLetter;

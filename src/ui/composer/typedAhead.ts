@@ -3,7 +3,7 @@
  * letter, also when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
  */
 
-import { claimFocus, moveFocus, onTornWord, type FocusClaim } from '../focus.ts';
+import { claimFocus, moveFocus, onTornWord, TAKES_LETTERS, type FocusClaim } from '../focus.ts';
 
 /** Whoever has paused has seen that there is no letter. */
 const PAUSE_MS = 1500;
@@ -19,7 +19,7 @@ const FIELDS_OF = {
 const FIELD_LOOKS = 50;
 const FIELD_LOOK_EVERY_MS = 20;
 
-const FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="dialog"]';
+const OWN_PLACE = `${TAKES_LETTERS}, [role="dialog"]`;
 
 /** What was typed for one letter so far, with a tab where its next field began. */
 export interface TypedWords {
@@ -77,7 +77,7 @@ export function createTypedAhead() {
     const isForText = state === 'awaited' && editsText(event);
     if ((event.ctrlKey || event.metaKey || event.altKey) && !isReview && !isForText && !makesSign(event)) return;
     // They went on somewhere else.
-    if (!isPouring && target instanceof Element && target.closest(FIELD)) return end('off');
+    if (!isPouring && target instanceof Element && target.closest(OWN_PLACE)) return end('off');
     if (isForText) {
       // The browser tells what was pasted.
       if (key.toLowerCase() !== 'v') event.preventDefault();
@@ -96,7 +96,7 @@ export function createTypedAhead() {
   }
 
   function takePasted(event: ClipboardEvent): void {
-    if (state !== 'awaited' || (event.target instanceof Element && event.target.closest(FIELD))) return;
+    if (state !== 'awaited' || (event.target instanceof Element && event.target.closest(OWN_PLACE))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     // A tab would lead to the next field.
@@ -125,7 +125,7 @@ export function createTypedAhead() {
     },
     /** The user is led elsewhere from outside of this page. Whoever is writing goes on to the end of the sentence. */
     interruptWriting(): void {
-      if (document.activeElement?.closest(FIELD)) end('refused', PAUSE_MS);
+      if (document.activeElement?.closest(OWN_PLACE)) end('refused', PAUSE_MS);
     },
     /** The letter is open, and gets the cursor next. */
     arrive(): void {

@@ -40,6 +40,7 @@ import {
 import { withPendingFlags } from './triage/pendingChanges.ts';
 import { ReadingToolbar } from './triage/ReadingToolbar.tsx';
 import { ALL_THAT_CLOUD_DOES } from './triage/refusals.ts';
+import { useUnseenArrivals } from './unseenArrivals.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 import { NO_WRITTEN_LETTERS, type WrittenLettersStore } from './writtenLetters.ts';
 
@@ -111,6 +112,7 @@ function OpenConversation(props: OpenConversationProps) {
   const { labels, unavailableReason } = useAccountLabels(open?.accountId ?? null, folders);
 
   const letters = messages.filter(({ isDraft }) => !isDraft);
+  const unseen = useUnseenArrivals(open?.threadId, messages, { selfAddresses, isCovered });
   // Whoever answers a letter has read it, but none that comes meanwhile.
   const isBeingRead = !isCovered || letters.at(-1)?.messageId === answeredId;
   useAutoMarkRead(
@@ -120,7 +122,9 @@ function OpenConversation(props: OpenConversationProps) {
       messageCount: row?.messageCount ?? 0,
       // One that brought only files has an empty text.
       readerBodyRendered:
-        isBeingRead && messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
+        isBeingRead &&
+        unseen.size === 0 &&
+        messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
       userOpened: open?.isByUser === true,
     },
     (threadId) => triage.run('mark-read', [threadId], { isByItself: true }),
@@ -144,7 +148,10 @@ function OpenConversation(props: OpenConversationProps) {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
   };
   // Whoever looked for one message means that one.
-  const answered = letters.find(({ messageId }) => messageId === open?.messageId) ?? letters.at(-1);
+  const answered =
+    letters.find(({ messageId }) => messageId === open?.messageId) ??
+    letters.findLast((letter) => !unseen.has(letter)) ??
+    letters.at(-1);
   useQuoteAhead(onCompose && answered);
   // Pressed before its letters are there, a key waits for them.
   const isAnswerable = onCompose && (answered !== undefined || messages.length === 0);

@@ -14,11 +14,14 @@ const storedMs = () => readUndoSendDelay().ms;
 export function UndoSendDelay() {
   const [text, setText] = useState(() => String(storedMs() / 1000));
   const [note, setNote] = useState<string>();
-  /** As it was before the field was gone to: of "120", "12" was no wish. */
+  /** As it was before the field was gone to: of "120", "12" was no wish, nor is what is left while somebody deletes. */
   const [beforeMs, setBeforeMs] = useState(storedMs);
   const change = (typed: string) => {
     setText(typed);
-    if (!typed) return setNote(undefined);
+    if (!typed) {
+      writeUndoSendDelayMs(beforeMs);
+      return setNote(undefined);
+    }
     const seconds = Number(typed);
     const written = writeUndoSendDelayMs(Number.isInteger(seconds) ? seconds * 1000 : Number.NaN);
     if (!written.ok && written.reason === 'invalid_delay') writeUndoSendDelayMs(beforeMs);

@@ -60,8 +60,10 @@ test('the undo delay is any number of seconds; one that is refused leaves the on
   type('120');
   assert.ok(screen.getByRole('alert').textContent.includes('The delay was not changed.'));
   assert.equal(readUndoSendDelayMs(), 10_000);
+  type('1');
+  type('');
   fireEvent.blur(field);
-  assert.equal(field.value, '10');
+  assert.deepEqual([field.value, readUndoSendDelayMs()], ['10', 10_000]);
 });
 
 test('one mailbox writes plain text and the others go on as they were', async () => {

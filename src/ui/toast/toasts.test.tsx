@@ -3,8 +3,10 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
+import type { FilesBeingSaved } from '../../../bridge/export.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { LocalRuleToastListener, localRuleErrorToastMessage } from './LocalRuleToastListener.tsx';
+import { followSaves } from './savesToast.ts';
 import { ToastHost } from './ToastHost.tsx';
 import { DEFAULT_TOAST_MS, DEFAULT_UNDO_WINDOW_MS, toasts } from './toasts.ts';
 
@@ -101,4 +103,21 @@ test('reports every failed rule, in the engine’s words and without the account
   unmount();
   push(IPC.engineEvent, { event: 'local_rule_error', ...failures[0]!.event });
   assert.equal(messages().length, failures.length);
+});
+
+test('a window asks before it goes for as long as a file is being saved, also one from before it was there', async () => {
+  let tell: (files: FilesBeingSaved) => void = () => {};
+  const stop = followSaves({
+    getFilesBeingSaved: async () => ({ count: 1, told: [] }),
+    onFilesBeingSaved: (listener) => ((tell = listener), () => {}),
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  const mayGo = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  const went = [mayGo()];
+  for (const count of [0, 1, 0]) {
+    tell({ count, told: [] });
+    went.push(mayGo());
+  }
+  assert.deepEqual(went, [false, true, false, true]);
+  stop();
 });

@@ -17,7 +17,7 @@ import {
   replyParentLabel,
 } from '../../../data/render/quoteFold.ts';
 import { useAppearance } from '../../appearance.ts';
-import { leaveFocus, moveFocus } from '../../focus.ts';
+import { isInField, leaveFocus, moveFocus } from '../../focus.ts';
 import { takeAwaitedFocus } from '../readingFocus.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { useThreadBodyDownload } from './bodyDownload.ts';
@@ -65,7 +65,8 @@ function Conversation(props: MessageReaderProps) {
   };
 
   function handleKey(event: KeyboardEvent): void {
-    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isTyping(event.target)) return;
+    if (event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented || isInField(event.target as Element))
+      return;
     const at = messages.findIndex(({ messageId }) => messageId === focusedId);
     const message = messages[at];
     // Beside the messages, an answer is what the strip above offers.
@@ -211,12 +212,10 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
   return { expanded: state.expanded, openedWithAll, toggle, expandAll };
 }
 
-/** Some controls are gone once they are pressed. Their message then keeps the focus. */
+/** Some controls are gone once they are pressed. Their message then keeps the focus, and the space bar turns its pages. */
 function keepFocus({ target }: { target: EventTarget }): void {
-  const item = (target as Element).closest('[data-message-id]');
-  requestAnimationFrame(() => {
-    leaveFocus(null, item?.querySelector<HTMLElement>('[aria-expanded]'), { preventScroll: true });
-  });
+  const item = (target as Element).closest<HTMLElement>('[data-message-id]');
+  requestAnimationFrame(() => leaveFocus(null, item, { preventScroll: true }));
 }
 
 const itemOf = (article: Element | null, messageId: string) =>
@@ -271,7 +270,5 @@ function landOn(article: HTMLElement, messageId: string): void {
   if (article.scrollTop < titleHeight) article.scrollTop = 0;
 }
 
-const isTyping = (target: EventTarget) =>
-  (target as Element).closest('input, textarea, select, [contenteditable]') !== null;
 const isInMessage = (target: EventTarget) => (target as Element).closest('[data-message-id]') !== null;
 const isControl = (target: EventTarget) => (target as Element).closest('button, a') !== null;

@@ -1,5 +1,5 @@
 /** Asks where mail should go. Some letters of a folder's name are enough to find it. */
-import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useId, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { FolderTreeItem } from '../../../data/live/folderNavigation.ts';
 import { roleOfFolderKey, type FolderRole } from '../../../engine/mail.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
@@ -41,6 +41,11 @@ export function FolderPicker(props: FolderPickerProps) {
   const inputRef = useRef<HTMLInputElement>(null);
   const idPrefix = useId();
   useEffect(() => moveFocus(inputRef.current, { preventScroll: true }), []);
+  useLayoutEffect(() => {
+    const frame = frameRef.current!;
+    // Above its button it would shrink away from under the hand with each letter.
+    frame.style.minHeight = `${frame.offsetHeight}px`;
+  }, []);
   useWaysOut(frameRef, true, { onLeave: onClose, onEscape: onClose });
 
   const all = useMemo(() => (unavailableReason ? [] : placesOf(folders)), [folders, unavailableReason]);

@@ -91,7 +91,7 @@ function OpenBar(props: BulkActionBarProps) {
       </div>
       {scopes.length > 0 && <ScopeChips scopes={scopes} />}
       {count > 0 && <BeyondLoaded {...props} />}
-      {count > 0 && scopeHint && <p title={scopeHint}>{scopeHint}</p>}
+      {count > 0 && scopeHint && <p className="bulk-reach">{scopeHint}</p>}
       {count > 0 && progressLine}
       {picker && <PickerSlot className="bulk-picker">{picker}</PickerSlot>}
     </div>

@@ -3,6 +3,7 @@
  * it from here and do what it says: a new record is in all of them at once.
  */
 import type { FolderRole } from '../../../engine/mail.ts';
+import { TAKES_LETTERS } from '../../focus.ts';
 import type { IconName } from '../../graphics/names.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import type { ActionItem } from './ActionMenu.tsx';
@@ -300,7 +301,6 @@ export function leadsToWords(event: KeyPress): boolean {
   return responseOfKey(event) !== undefined || (action !== undefined && MAIL_ACTIONS[action].asks !== undefined);
 }
 
-const TYPING = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const MODAL = '[aria-modal="true"]';
 const DIALOG = `dialog, [role="dialog"], [role="alertdialog"], ${MODAL}`;
 /** The conversation that is still seen there is being left. */
@@ -311,7 +311,7 @@ const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail], ${LEAVING}`;
 export function isWithinMail(target: EventTarget | null): boolean {
   // A click on what can't have the focus takes it out of a dialog that is still open.
   if (target === document.body && document.querySelector(MODAL)) return false;
-  return !(target instanceof Element && target.closest(`${TYPING}, ${OVER_THE_MAIL}`));
+  return !(target instanceof Element && target.closest(`${TAKES_LETTERS}, ${OVER_THE_MAIL}`));
 }
 
 const COVERED_MAIL = '.tavren-under-peek[inert]';
