@@ -57,8 +57,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   isReadOnly?(accountId: AccountId): boolean;
   gmailShortcuts?: boolean;
   estimateRowHeight?: number;
-  /** The keyboard stands on it: it may be opened next. */
-  onPointAt?(threadId: string): void;
+  /** The keyboard stands on it: it may be opened next, unless a key that is held down only passes. */
+  onPointAt?(threadId: string, isPassing: boolean): void;
   /** Where more rows follow than are here. */
   ends?: ListEnds | undefined;
   /** The row after the last one in view, or a few more; of a list from its end, counted from there. */
@@ -142,12 +142,13 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     latest.current = props;
   });
 
+  const isKeyHeld = useRef(false);
   const moveTo = (index: number) => {
     const row = rows[index]!;
     // First, while nothing has changed: else the browser would lay out the page for it, and again for the rows it brings.
     bringIntoView(virtualizer, index, estimateRowHeight);
     list.moveTo(row.threadId, true);
-    props.onPointAt?.(row.threadId);
+    props.onPointAt?.(row.threadId, isKeyHeld.current);
     // From a button of the row that is left
     moveFocus(scrollerRef.current, { preventScroll: true });
   };
@@ -165,6 +166,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const actOnRow = useCallback((action: MailActionId, threadId: string) => act(action, [threadId]), [act]);
 
   function handleKey(event: KeyboardEvent): void {
+    isKeyHeld.current = event.repeat;
     const target = event.target as Element;
     // A row's menu lies elsewhere, but its keys arrive here too.
     if (event.defaultPrevented || !event.currentTarget.contains(target)) return;
