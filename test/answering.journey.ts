@@ -289,7 +289,7 @@ test('what is typed into a search as a letter is closed comes into no other lett
   await toMailFrom('milo');
   await typeKeys('rfirst');
   await application.until(
-    `document.querySelector('.letter-sheet [aria-label="Message body"]')?.innerText.startsWith('first')`,
+    `document.querySelector('.letter-sheet:not([hidden]) [aria-label="Message body"]')?.innerText.startsWith('first')`,
   );
   await application.press('Ctrl+2', 'c');
   await application.untilFocusOn('To');
