@@ -306,6 +306,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     return draft.attachments.length === 0 && wordsOf(draft) === wordsOf(sender.seed(accountId, draft.fromAddress));
   }
 
+  let isWantedBack = false;
+
   /** Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. */
   async function putAway(): Promise<boolean> {
     if (!saving.isTouched() || isOver()) return true;
@@ -468,12 +470,20 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       else saving.resume();
     },
 
+    /** Whoever goes back to a letter that is just being put away writes on in it. */
+    stay(): void {
+      if (snapshot().ending.kind !== 'closing') return;
+      isWantedBack = true;
+      change({ ending: OPEN });
+    },
+
     async close(): Promise<void> {
       if (life.kind === 'sending' || isBusy(snapshot().ending)) return;
+      isWantedBack = false;
       const { fulfil } = claimFocus();
       const { accountId, draft } = snapshot();
       const staysHere = ports.isPlatformSend(accountId) && saving.isTouched() && !isOver() && !isBlank();
-      if (!(await putAway())) return;
+      if (!(await putAway()) || isWantedBack) return;
       if (staysHere) {
         toasts.dismiss(keptHereToastId);
         keptHereToastId = toasts.info(keptHereText(draft.subject));

@@ -374,6 +374,22 @@ test('a letter that could not leave is seen below the one that is being written,
   assert.deepEqual(stack(), ['[Third written]', 'Second held', 'First failed']);
 });
 
+test('a letter that is taken up again while it is being saved stays, with what is written then', async () => {
+  desk.open(mailto('Boats'));
+  open().session.writeSubject('Boats today');
+  const { session } = open();
+  void desk.close(open());
+  assert.deepEqual(stack(), ['Boats today written']);
+  desk.unfold(letter('Boats today'));
+  session.writeSubject('Boats at noon');
+  await pass(60_000);
+  assert.deepEqual(stack(), ['[Boats at noon written]']);
+  assert.equal(session.hasUnsaved(), false);
+  void desk.close(open());
+  await pass(1000);
+  assert.deepEqual(stack(), []);
+});
+
 test('the last bar goes from under no letter that is being written: its buttons would move', async () => {
   undoMs = 1000;
   await send('First');

@@ -197,6 +197,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     // An untouched one makes way, as it does for a new one.
     const isPassed = before && (progressOf(before) === 'posted' || (before.session.isPristine() && isWritten(before)));
     if (isPassed && before !== letter) drop(before);
+    letter.session.stay();
     if (isWritten(letter) && current !== letter) makeCurrent(letter);
     if (isAskedFor) ports.typedAhead?.arrive();
     change({ unfolded: letter, isAskedFor, elsewhere: without(letter) });
