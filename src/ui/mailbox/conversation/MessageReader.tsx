@@ -215,7 +215,11 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
 /** Some controls are gone once they are pressed. Their message then keeps the focus, and the space bar turns its pages. */
 function keepFocus({ target }: { target: EventTarget }): void {
   const item = (target as Element).closest<HTMLElement>('[data-message-id]');
-  requestAnimationFrame(() => leaveFocus(null, item, { preventScroll: true }));
+  requestAnimationFrame(() => {
+    // A folded one is nothing but its button.
+    const button = item?.querySelector<HTMLElement>('.msg-summary');
+    leaveFocus(null, button ?? item, { preventScroll: true });
+  });
 }
 
 const itemOf = (article: Element | null, messageId: string) =>
