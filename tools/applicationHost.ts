@@ -72,7 +72,16 @@ async function answerDialog(button: string): Promise<void> {
   }
 }
 
+const BY_MOUSE = new Set<ApplicationAction['do']>(['click', 'clickTwice', 'hold', 'drag', 'dropFiles']);
+
+/** For half a second after a dialog was clicked away the window takes no click, and no hand is back at the mouse before. */
+async function untilUncovered(): Promise<void> {
+  const isCovered = () => window().contents.runScript(`document.querySelector('tavren-shield') !== null`);
+  for (let tries = 0; tries < 40 && (await isCovered()); tries++) await sleep(20);
+}
+
 async function carryOut(action: ApplicationAction): Promise<unknown> {
+  if (BY_MOUSE.has(action.do)) await untilUncovered();
   switch (action.do) {
     case 'evaluate':
       return window().contents.runScript(action.expression);
