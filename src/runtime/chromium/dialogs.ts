@@ -150,7 +150,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   /** Ends the dialog of the system that is open. */
   let giveUp: (() => void) | undefined;
   /** Brings the question that is open in front, which may lie behind another window. */
-  let raise: (() => void) | undefined;
+  let raise: ((isUnexpected?: boolean) => void) | undefined;
 
   /** Waits for the dialog before. `cancelled` settles it early, also while it waits. */
   function inTurn<Answer>(cancelled: Promise<Answer>, show: () => Promise<Answer>): Promise<Answer> {
@@ -243,12 +243,14 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     void cancelled.then(() => closed.resolve(cancelAnswer));
     void windows.ended().then(() => closed.resolve(cancelAnswer));
     showInFront = () => browser.tell('Target.activateTarget', { targetId });
-    raise = () => {
-      evaluate(session, 'globalThis.__tavrenDialogTools?.turnDeaf()').catch(ignoreGone);
-      const bounds = { windowState: 'normal' };
-      windows
-        .windowOf(target)
-        .then((windowId) => browser.tell('Browser.setWindowBounds', { windowId, bounds }), ignoreGone);
+    raise = (isUnexpected) => {
+      if (isUnexpected) {
+        evaluate(session, 'globalThis.__tavrenDialogTools?.turnDeaf()').catch(ignoreGone);
+        const bounds = { windowState: 'normal' };
+        windows
+          .windowOf(target)
+          .then((windowId) => browser.tell('Browser.setWindowBounds', { windowId, bounds }), ignoreGone);
+      }
       showInFront();
     };
     uncover ??= cover();
@@ -543,7 +545,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
 
   return {
     isOpen: () => isShowing,
-    raise: () => raise?.(),
+    raise: () => raise?.(true),
     showPrintDialog,
     showMessageBox,
     untilPause,
