@@ -126,11 +126,12 @@ test('a question that lies behind another window comes to the front when the nex
   await other.loadFile(join(folder, 'page.html'));
   const first = ask('First', window);
   await inFront('First');
-  other.focus();
-  await until(
-    'the other window is in front',
-    async () => (await xdotool('getactivewindow', 'getwindowname')) !== 'First',
-  );
+  await until('the other window is in front', async () => {
+    // The question may still be opening, and then comes to the front by itself.
+    other.focus();
+    await sleep(200);
+    return (await xdotool('getactivewindow', 'getwindowname')) !== 'First';
+  });
   const second = ask('Second', other);
   for (const [title, answer] of [
     ['First', first],
