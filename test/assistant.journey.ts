@@ -214,11 +214,10 @@ test('whoever writes on the assistant’s draft has it alone', async () => {
     `[...document.querySelectorAll('nav button, nav a, [role=treeitem]')].find(({ innerText }) => /^Drafts/.test(innerText)).click()`,
   );
   await application.until(`!!document.querySelector('[role=option][aria-label*="Fender"]')`);
-  // The copy from the mail server may be taking the place of the one that was opened.
-  for (let clicks = 0; clicks < 10 && !(await application.evaluate(`!!document.querySelector('article')`)); clicks++) {
-    await application.act({ do: 'click', selector: '[role=option][aria-label*="Fender"]' });
-    await sleep(300);
-  }
+  // The notice about the lost letter moves the list, which then takes no click for a moment.
+  await application.settled();
+  await application.act({ do: 'click', selector: '[role=option][aria-label*="Fender"]' });
+  await application.until(`!!document.querySelector('article')`);
   await application.goTo('Edit draft');
   await application.press('Enter');
   await application.until(`!!document.querySelector('.composer')`);
