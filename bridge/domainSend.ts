@@ -1,5 +1,6 @@
 /** Letters that leave from a domain of the user's own, through their account at Resend. No record here has room for its key. */
 import type { AccountId } from '../src/engine/accounts.ts';
+import type { ResendSendFields } from '../src/shared/sending/domainSend.ts';
 
 export interface ResendDomainState {
   /** In lower case. */
@@ -24,18 +25,10 @@ export interface DomainSendStatus {
 export type DomainSendKeyAnswer = DomainSendStatus & { saved: boolean; error: string | null };
 export type DomainSendRemovalAnswer = DomainSendStatus & { removed: boolean };
 
-export interface DomainSendComposeRequest {
+export interface DomainSendComposeRequest extends ResendSendFields {
   /** The letter, as its mailbox has it among the drafts. */
   accountId: AccountId;
   draftId: string;
-  from: string;
-  to: string[];
-  cc: string[];
-  bcc: string[];
-  reply_to: string[];
-  subject: string;
-  html: string | null;
-  text: string | null;
   /** Files and pictures. None of them can travel, and none is left out in silence. */
   attachmentCount: number;
 }

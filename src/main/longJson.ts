@@ -1,4 +1,5 @@
 /** JSON of records that hold whole files, written in turns: in one go it would hold up the main process. */
+import type { ServerResponse } from 'node:http';
 import { createPace } from './pace.ts';
 
 const PIECE_CHARS = 256 * 1024;
@@ -24,4 +25,16 @@ export async function* jsonInPieces(record: object): AsyncGenerator<string> {
     yield '"';
   }
   yield before === '{' ? '{}' : '}';
+}
+
+/** As the whole body of an answer. A short one leaves in one piece. */
+export async function endWithJson(response: ServerResponse, record: object): Promise<void> {
+  let text = '';
+  for await (const piece of jsonInPieces(record)) {
+    text += piece;
+    if (text.length < PIECE_CHARS) continue;
+    response.write(text);
+    text = '';
+  }
+  response.end(text);
 }

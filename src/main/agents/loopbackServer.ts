@@ -2,14 +2,11 @@
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { isRecord } from '../../../bridge/values.ts';
-import { jsonInPieces } from '../longJson.ts';
+import { endWithJson } from '../longJson.ts';
 import type { ToolArguments } from '../mailTools/mailTool.ts';
 
 export const AGENT_BIND_HOST = '127.0.0.1';
 export const AGENT_MAX_BODY_BYTES = 256 * 1024;
-
-/** In characters. What is shorter leaves whole. */
-const WRITTEN_AT_ONCE = 256 * 1024;
 
 export interface AgentBoundServer {
   port: number;
@@ -75,14 +72,7 @@ export async function respond(
   response.statusCode = status;
   response.setHeader('content-type', 'application/json; charset=utf-8');
   response.setHeader('cache-control', 'no-store');
-  let text = '';
-  for await (const piece of jsonInPieces(body)) {
-    text += piece;
-    if (text.length < WRITTEN_AT_ONCE) continue;
-    response.write(text);
-    text = '';
-  }
-  response.end(text);
+  await endWithJson(response, body);
 }
 
 /** An empty body means no arguments. */

@@ -46,6 +46,8 @@ const DROPPED_BEFORE_EXPIRY_MS = 5000;
 /** Between two attempts, however many ask for the cloud. */
 const SHORTEST_PAUSE_MS = 10_000;
 
+const isPlatformSessionUsable = (token: string | null): boolean => Boolean(token);
+
 export type AuthIpcRuntime = ReturnType<typeof createSignInRuntime>;
 
 export function createSignInRuntime(ports: SignInPorts) {
@@ -309,7 +311,7 @@ export function createSignInRuntime(ports: SignInPorts) {
 
     authState: (): AuthState => ({
       signedIn: deviceSession.isSignedIn() || auth.isSignedIn() || ports.isStoreLocked(),
-      platformSessionUsable: jwt !== null,
+      platformSessionUsable: isPlatformSessionUsable(jwt),
     }),
 
     async login(email: string, password: string, isRememberWished: boolean): Promise<TavrenLoginResult> {

@@ -47,20 +47,11 @@ export function resolveServiceUrl({ envName, env, isPackaged, defaultUrl, warn }
   return defaultUrl;
 }
 
-export const resolveTavrenApiUrl = (
-  env: Record<string, unknown>,
-  isPackaged: boolean,
-  warn: (line: string) => void,
-): string => resolveServiceUrl({ envName: 'TAVREN_API_URL', env, isPackaged, defaultUrl: DEFAULT_CLOUD_API_URL, warn });
+const resolver =
+  (envName: string, defaultUrl: string) =>
+  (env: Record<string, unknown>, isPackaged: boolean, warn: (line: string) => void): string =>
+    resolveServiceUrl({ envName, env, isPackaged, defaultUrl, warn });
 
-export const resolveClaudeUrl = (
-  env: Record<string, unknown>,
-  isPackaged: boolean,
-  warn: (line: string) => void,
-): string => resolveServiceUrl({ envName: 'TAVREN_CLAUDE_URL', env, isPackaged, defaultUrl: CLAUDE_API_URL, warn });
-
-export const resolveResendUrl = (
-  env: Record<string, unknown>,
-  isPackaged: boolean,
-  warn: (line: string) => void,
-): string => resolveServiceUrl({ envName: 'TAVREN_RESEND_URL', env, isPackaged, defaultUrl: RESEND_API_BASE, warn });
+export const resolveTavrenApiUrl = resolver('TAVREN_API_URL', DEFAULT_CLOUD_API_URL);
+export const resolveClaudeUrl = resolver('TAVREN_CLAUDE_URL', CLAUDE_API_URL);
+export const resolveResendUrl = resolver('TAVREN_RESEND_URL', RESEND_API_BASE);

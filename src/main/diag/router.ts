@@ -1,7 +1,7 @@
 /** Finds the handler of a request, and writes every answer the same way. No answer lets a web page read it. */
 import { createHash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { jsonInPieces } from '../longJson.ts';
+import { endWithJson } from '../longJson.ts';
 
 export type DiagMethod = 'GET' | 'POST' | 'DELETE';
 
@@ -64,19 +64,9 @@ export class DiagRouterImpl {
   }
 }
 
-/** In characters. What is shorter leaves whole. */
-const WRITTEN_AT_ONCE = 256 * 1024;
-
 export async function json(response: ServerResponse, status: number, body: object): Promise<void> {
   response.writeHead(status, { 'content-type': 'application/json; charset=utf-8', 'cache-control': 'no-store' });
-  let text = '';
-  for await (const piece of jsonInPieces(body)) {
-    text += piece;
-    if (text.length < WRITTEN_AT_ONCE) continue;
-    response.write(text);
-    text = '';
-  }
-  response.end(text);
+  await endWithJson(response, body);
 }
 
 export const sendError = (response: ServerResponse, status: number, error: string, message: string): Promise<void> =>

@@ -9,15 +9,12 @@ import { isRecord } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { htmlForSend, parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/domainSend.ts';
 import type { DomainSendAvailability } from './availability.ts';
-import { isResendId, type ResendPassthrough, ResendSubmissionUnknown } from './resendPassthrough.ts';
-
-export type ComposerDraft = DomainSendComposeRequest;
+import { isResendId, NO_EMAIL_ID, type ResendPassthrough, ResendSubmissionUnknown } from './resendPassthrough.ts';
 
 type Refusal = Extract<DomainSendComposeResult, { ok: false }>;
 const refuse = (error: string): Refusal => ({ ok: false, error });
 
 const NO_COUNT = 'attachment count is not a usable number; nothing was sent';
-const NO_ID = 'Resend accepted the request without a readable email id; outcome unknown';
 
 function list(field: string) {
   const fault = `${field} must be a list of addresses; nothing was sent`;
@@ -51,7 +48,7 @@ const REQUEST = z.object({
 const filesIn = (attachments: unknown): number =>
   attachments === undefined || attachments === null ? 0 : Array.isArray(attachments) ? attachments.length : 1;
 
-export function composerDraft(raw: unknown): { ok: true; value: ComposerDraft } | Refusal {
+export function composerDraft(raw: unknown): { ok: true; value: DomainSendComposeRequest } | Refusal {
   if (!isRecord(raw)) return refuse('send fields must be an object; nothing was sent');
   const { data, error } = REQUEST.safeParse(raw);
   if (error) return refuse(error.issues[0]!.message);
@@ -66,7 +63,7 @@ export function newSendId(): string {
 }
 
 export async function sendDomainCompose(
-  { attachmentCount, html, ...draft }: ComposerDraft,
+  { attachmentCount, html, ...draft }: DomainSendComposeRequest,
   passthrough: Pick<ResendPassthrough, 'assertSendable' | 'send'>,
   availability: DomainSendAvailability,
   sendId = newSendId(),
@@ -87,7 +84,7 @@ export async function sendDomainCompose(
   try {
     const { id, status } = await passthrough.send(fields, sendId, { mayLeave, domains: availability.domains });
     if (status === 'submitted' && isResendId(id)) return { ok: true, sendId, receipt: { id, status } };
-    return { ...refuse(NO_ID), outcome: 'unknown' };
+    return { ...refuse(NO_EMAIL_ID), outcome: 'unknown' };
   } catch (error) {
     const refusal = refuse(failureText(error, 'Resend refused the send; nothing was sent'));
     return error instanceof ResendSubmissionUnknown ? { ...refusal, outcome: 'unknown' } : refusal;

@@ -4,7 +4,7 @@
  */
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
+import type { DomainSendComposeRequest, DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { DOUBTS, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
@@ -15,7 +15,6 @@ import { hashedName } from '../files/hashedName.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { Outbox } from '../outbox/outbox.ts';
 import { ERASING } from './assistantRoute.ts';
-import type { ComposerDraft } from './composerRoute.ts';
 
 export const DOMAIN_LETTERS_FOLDER = 'domain-letters';
 
@@ -62,7 +61,10 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     return mayHaveLeft ? ({ ...refuse(MAY_HAVE_LEFT), refusal: 'may_have_left' } as const) : undefined;
   }
 
-  return async function leave(letter: ComposerDraft, send: SendFromDomain): Promise<DomainSendComposeResult> {
+  return async function leave(
+    letter: DomainSendComposeRequest,
+    send: SendFromDomain,
+  ): Promise<DomainSendComposeResult> {
     const { accountId, draftId } = letter;
     if (!accountId || !draftId) return NAMELESS;
     if (eraseSendBarrierHeld()) return refuse(ERASING);

@@ -3,6 +3,7 @@
  * from before: Resend is asked each time.
  */
 import type {
+  DomainSendComposeRequest,
   DomainSendComposeResult,
   DomainSendKeyAnswer,
   DomainSendRemovalAnswer,
@@ -11,7 +12,7 @@ import type {
 import { failureText } from '../../shared/failureText.ts';
 import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
 import { domainSendAvailability } from './availability.ts';
-import { composerDraft, newSendId, sendDomainCompose, type ComposerDraft } from './composerRoute.ts';
+import { composerDraft, newSendId, sendDomainCompose } from './composerRoute.ts';
 import type { SendFromDomain } from './domainLetters.ts';
 import type { DomainSendHandler } from './assistantRoute.ts';
 import type { ResendDelivery, ResendPassthrough } from './resendPassthrough.ts';
@@ -39,7 +40,7 @@ export interface DomainSendRuntimePorts {
   passthrough: Pick<ResendPassthrough, 'assertSendable' | 'deliveryStatus' | 'domains' | 'send'>;
   encryptionAvailable(): boolean;
   /** Keeps a letter from being sent by anybody else, and notes what became of it. */
-  leave?(letter: ComposerDraft, send: SendFromDomain): Promise<DomainSendComposeResult>;
+  leave?(letter: DomainSendComposeRequest, send: SendFromDomain): Promise<DomainSendComposeResult>;
 }
 
 export class DomainSendRuntime {

@@ -16,6 +16,7 @@ const LONGEST_ANSWER_MS = 30_000;
 const MOST_ANSWER_BYTES = 4 * 1024 * 1024;
 const RESEND_ID = /^[A-Za-z0-9_-]{1,128}$/;
 export const isResendId = (id: unknown): id is string => typeof id === 'string' && RESEND_ID.test(id);
+export const NO_EMAIL_ID = 'Resend accepted the request without a readable email id; outcome unknown';
 const EVENT = /^[a-z_]{1,64}$/;
 const SLUG = /^[a-z][a-z0-9_]{0,63}$/;
 const LONGEST_MESSAGE_CHARS = 300;
@@ -202,7 +203,7 @@ export class ResendPassthrough {
       throw new ResendUnavailable(`it was stopped before it could leave${NOTHING_SENT}`, 'stopped');
     const { id } = await this.#ask('POST', '/emails', body, { 'Idempotency-Key': `tavren-${sendId}` });
     if (isResendId(id)) return { id, status: 'submitted' };
-    throw new ResendSubmissionUnknown('Resend accepted the request without a readable email id; outcome unknown');
+    throw new ResendSubmissionUnknown(NO_EMAIL_ID);
   }
 
   async deliveryStatus(id: string, now: () => number = Date.now): Promise<ResendDelivery> {

@@ -1,10 +1,10 @@
 /** Shows in the letter's place what is about to leave from a domain of the user's own, and then what came of it. */
 import { useId, useLayoutEffect, useRef, type KeyboardEvent } from 'react';
-import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
 import { Button } from '../design/Button.tsx';
 import { leaveFocus, moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import type { CopyLeft, DomainNotice } from './domainRoute.ts';
+import { ReviewFields } from './send/ReviewFields.tsx';
 
 export interface DomainReviewProps {
   notice: Extract<DomainNotice, { kind: 'review' | 'sending' | 'sent' }>;
@@ -25,7 +25,8 @@ function copyNote(copy: CopyLeft, isSent: boolean): string {
 }
 
 export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewProps) {
-  const { kind, fields, copy } = notice;
+  const { kind, copy } = notice;
+  const { from, to, cc, bcc, subject, text, html } = notice.fields;
   const place = useRef<HTMLDivElement>(null);
   const titleId = useId();
   useLayoutEffect(() => moveFocus(place.current), []);
@@ -62,7 +63,20 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
             <code className="review-task">{notice.sendId}</code>.
           </p>
         )}
-        <Fields fields={fields} />
+        <ReviewFields
+          rows={[
+            ['From', [from]],
+            ['To', to],
+            ['Cc', cc],
+            ['Bcc', bcc],
+            ['Subject', [subject]],
+          ]}
+          message={
+            <dd className="domain-text" dir="auto">
+              {text ?? html}
+            </dd>
+          }
+        />
       </div>
       <footer className="tavren-dialog-actions">
         <p className="domain-copy">{copyNote(copy, kind === 'sent')}</p>
@@ -82,41 +96,5 @@ export function DomainReview({ notice, onBack, onSend, onDone }: DomainReviewPro
         )}
       </footer>
     </div>
-  );
-}
-
-/** All that is posted: nothing is shortened. */
-function Fields({ fields: { from, to, cc, bcc, subject, text, html } }: { fields: ResendSendFields }) {
-  const rows: [label: string, values: readonly string[]][] = [
-    ['From', [from]],
-    ['To', to],
-    ['Cc', cc],
-    ['Bcc', bcc],
-    ['Subject', [subject]],
-  ];
-  return (
-    <dl>
-      {rows.map(
-        ([label, values]) =>
-          values.length > 0 && (
-            <div key={label}>
-              <dt>{label}</dt>
-              <dd>
-                {values.map((value) => (
-                  <span key={value} className="review-value" dir="auto">
-                    {value}
-                  </span>
-                ))}
-              </dd>
-            </div>
-          ),
-      )}
-      <div>
-        <dt>Message</dt>
-        <dd className="domain-text" dir="auto">
-          {text ?? html}
-        </dd>
-      </div>
-    </dl>
   );
 }

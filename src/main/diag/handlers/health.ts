@@ -7,8 +7,6 @@ import { boundedDetail, safeAccountCounts } from './accountsRead.ts';
 export const readPlatformSessionUsable = ({ platformSessionUsable }: DiagAuthState): boolean =>
   platformSessionUsable === true;
 
-export const isPlatformSessionUsable = (token: string | null | undefined): boolean => Boolean(token);
-
 export function registerHealth(
   router: DiagRouterImpl,
   context: DiagContext,

@@ -10,6 +10,7 @@ import type { PlateName } from '../../graphics/names.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../../graphics/TavrenPlate.tsx';
 import { useFocusTrap } from '../../useFocusTrap.ts';
+import { ReviewFields } from './ReviewFields.tsx';
 import { isSendUnderWay, type SendGateState } from './sendGate.ts';
 
 export interface IntentPreviewSheetProps {
@@ -164,31 +165,16 @@ function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetPro
         </>
       }
     >
-      <dl>
-        {rows.map(
-          ([label, values]) =>
-            values.length > 0 && (
-              <div key={label}>
-                <dt>{label}</dt>
-                <dd>
-                  {[...new Set(values)].map((value) => (
-                    <span key={value} className="review-value" dir="auto">
-                      {value}
-                    </span>
-                  ))}
-                </dd>
-              </div>
-            ),
-        )}
-        {bodyExcerpt && (
-          <div>
-            <dt>Message</dt>
+      <ReviewFields
+        rows={rows}
+        message={
+          bodyExcerpt && (
             <dd className="review-excerpt" dir="auto">
               {bodyExcerpt}
             </dd>
-          </div>
-        )}
-      </dl>
+          )
+        }
+      />
       {state.phase === 'confirming' && <p role="status">{STANDINGS.leaving.composer}</p>}
     </Frame>
   );
