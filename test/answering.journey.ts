@@ -182,6 +182,8 @@ test('ten mails are answered in a row, three answers taken back, and the others 
   await toMailFrom(ten[0]!);
   for (const writer of ten) await answer(writer);
 
+  await application.press('w');
+  assert.match(await application.evaluate(`document.activeElement.innerText`), new RegExp(subjectFrom(ten.at(-1)!)));
   await takeBack('hugo');
   await application.untilFocusOn('Message body');
   assert.equal(await written(), wordsFor('hugo'));
@@ -349,23 +351,24 @@ test('"Edit draft" of an answer that is just leaving leads to "Undo send", and f
   await foldLetter();
 });
 
+const letter = (from: string, text: string, answers = '') =>
+  server.deliver(
+    OWNER.email,
+    [
+      `From: ${from} <${from}@two.example>\nTo: ${OWNER.email}\nSubject: Oars\nDate: ${new Date().toUTCString()}`,
+      `Message-ID: <oars.${from}@two.example>${answers && `\nIn-Reply-To: <oars.${answers}@two.example>`}\n\n${text}`,
+    ].join('\n'),
+  );
+const rowOfOars = async () => (await rows()).find((name) => name.includes('Oars'));
+
 test('whoever reads a long letter answers that, and what comes below it out of sight stays unread', async () => {
-  const letter = (from: string, text: string, answers = '') =>
-    server.deliver(
-      OWNER.email,
-      [
-        `From: ${from} <${from}@two.example>\nTo: ${OWNER.email}\nSubject: Oars\nDate: ${new Date().toUTCString()}`,
-        `Message-ID: <oars.${from}@two.example>${answers && `\nIn-Reply-To: <oars.${answers}@two.example>`}\n\n${text}`,
-      ].join('\n'),
-    );
   await letter('rosa', 'One more line.\n\n'.repeat(200));
   await application.openConversation('Oars');
   await letter('sven', 'Short.', 'rosa');
   await application.until(`document.querySelectorAll('[data-message-id]').length === 2`);
   // Longer than it takes to count as read.
   await sleep(2500);
-  const row = async () => (await rows()).find((name) => name.includes('Oars'));
-  assert.match((await row())!, /^Unread/);
+  assert.match((await rowOfOars())!, /^Unread/);
   const answered = async () => {
     await application.press('r');
     await application.untilFocusOn('Message body');
@@ -376,7 +379,21 @@ test('whoever reads a long letter answers that, and what comes below it out of s
   assert.match(await answered(), /rosa/);
   await application.press('Escape');
   await application.evaluate(`document.querySelector('article').scrollTop = 1e6`);
-  await until('it is read once it is seen', async () => !(await row())!.startsWith('Unread'));
+  await until('it is read once it is seen', async () => !(await rowOfOars())!.startsWith('Unread'));
   assert.match(await answered(), /sven/);
+  await application.press('Escape');
+});
+
+test('a letter that is open from the start counts as read once it is answered', async () => {
+  await letter('tilo', 'Ash or spruce?', 'sven');
+  await until('it is there', async () => (await rowOfOars())?.startsWith('Unread'));
+  await application.quit();
+  await open();
+  await application.until(`document.querySelector('article')?.ariaLabel === 'Conversation: Oars'`);
+  await sleep(1500);
+  assert.match((await rowOfOars())!, /^Unread/);
+  await application.press('r');
+  await application.untilFocusOn('Message body');
+  await until('it is read', async () => !(await rowOfOars())!.startsWith('Unread'));
   await application.press('Escape');
 });

@@ -75,7 +75,7 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
       );
     case 'held':
       return (
-        <li {...focusNotes}>
+        <li {...focusNotes} data-held>
           {bar('sent', <Title progress={progress} letter={letter} />)}
           <HeldActions
             onUndo={() => {

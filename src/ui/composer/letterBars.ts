@@ -6,11 +6,15 @@ import { typedAhead } from './typedAhead.ts';
 const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
 
-/** From bar to bar, and round again. Without a bar there may still be the letter that was left for the list. */
+/**
+ * From bar to bar, and round again, beginning with the letter that was sent last: that one can't wait. Without a bar there
+ * may still be the letter that was left for the list.
+ */
 export function goToNextBar(): void {
   const bars = [...document.querySelectorAll<HTMLElement>(BAR)];
   const at = bars.findIndex((bar) => bar === document.activeElement);
-  if (bars.length > 0) moveFocus(bars[(at + 1) % bars.length]);
+  const next = at === -1 ? bars.findLast((bar) => bar.closest('[data-held]')) : bars[at + 1];
+  if (bars.length > 0) moveFocus(next ?? bars[0]);
   // Whoever goes to a letter that has just left types what was to be changed in it.
   else if (!goToOpenText()) typedAhead.interrupt();
 }

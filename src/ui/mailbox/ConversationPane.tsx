@@ -113,7 +113,8 @@ function OpenConversation(props: OpenConversationProps) {
 
   const letters = messages.filter(({ isDraft }) => !isDraft);
   const unseen = useUnseenArrivals(open?.threadId, messages, { selfAddresses, isCovered });
-  // Whoever answers a letter has read it, but none that comes meanwhile.
+  // Whoever answers a letter has read it, also one that was open from the start, but none that comes meanwhile.
+  const isAnswered = messages.some(({ messageId }) => answeredIds.includes(messageId));
   const isBeingRead = !isCovered || letters.at(-1)?.messageId === answeredId;
   useAutoMarkRead(
     {
@@ -125,7 +126,7 @@ function OpenConversation(props: OpenConversationProps) {
         isBeingRead &&
         unseen.size === 0 &&
         messages.some(({ bodyHtml, bodyText }) => bodyHtml !== null || bodyText !== null),
-      userOpened: open?.isByUser === true,
+      userOpened: open?.isByUser === true || isAnswered,
     },
     (threadId) => triage.run('mark-read', [threadId], { isByItself: true }),
   );
@@ -140,9 +141,7 @@ function OpenConversation(props: OpenConversationProps) {
   const answerInvite = useInviteAnswer(account, messages);
   const newest = messages.at(-1);
   // The answer's own draft comes and goes by itself, and the buttons would move under the pointer. Its bar leads to it.
-  const isOwnAnswer =
-    messages.some(({ messageId }) => answeredIds.includes(messageId)) ||
-    draftIdOfAnswer(newest?.messageIdHeader ?? null) !== undefined;
+  const isOwnAnswer = isAnswered || draftIdOfAnswer(newest?.messageIdHeader ?? null) !== undefined;
   const offersDraft = useWhileRead(newest?.isDraft === true && !isOwnAnswer, isCovered, open?.threadId);
   const editDraft = () => {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
