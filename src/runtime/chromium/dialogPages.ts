@@ -292,7 +292,8 @@ export function drawMessageBox(view: MessageBoxView) {
   );
   // What the content wants to be high, whatever the window is now.
   const wanted = [...main.querySelectorAll<HTMLElement>('.text > *')].reduce((sum, part) => {
-    return sum + part.scrollHeight + Number.parseFloat(getComputedStyle(part).marginTop);
+    // Cut by a part of a pixel, a text can be scrolled, and Tab stops at it.
+    return sum + part.scrollHeight + 1 + Number.parseFloat(getComputedStyle(part).marginTop);
   }, 42);
   return Math.ceil(Math.max(wanted, 78) + footer.offsetHeight + outerHeight - innerHeight);
 }

@@ -4,7 +4,7 @@
  */
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, delimiter, join } from 'node:path';
+import { basename, delimiter, dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
 import { isProgram } from './browser.ts';
@@ -107,6 +107,9 @@ const MESSAGE_WIDTH = 480;
 const GUESSED_MESSAGE_HEIGHT = 190;
 const FILE_SIZE = { width: 820, height: 560 };
 const PRINT_SIZE = { width: 420, height: 240 };
+
+/** As a name in that folder, or with the way to another one. */
+const typedPath = (folder: string, name: string) => resolve(folder, name.replace(/^~(?=$|[\\/])/, () => homedir()));
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
@@ -457,14 +460,15 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           if (message.kind === 'cancelled') answered.resolve(null);
           else if (message.kind === 'list') list(message.path).catch(answered.reject);
           else if (message.kind === 'chosen') {
-            // A name is a name: whoever wants another folder goes there.
-            const names = message.names.map((name) => basename(name)).filter((name) => name && name !== '..');
-            const paths = names.map((name) => join(message.folder, name));
-            const isTaken = isSave && paths[0] !== undefined && existsSync(paths[0]);
-            if (isTaken && replacing !== paths[0]) {
-              replacing = paths[0]!;
-              dialog.draw(`__tavrenAskReplace(${JSON.stringify(names[0])})`).catch(answered.reject);
-            } else if (!isSave || paths.length > 0) answered.resolve(paths.length > 0 ? paths : [message.folder]);
+            const paths = message.names.map((name) => (isSave ? typedPath : join)(message.folder, name));
+            const [path = message.folder] = paths;
+            const folder = isFolder(path) ? path : dirname(path);
+            // Whoever types a folder goes there, and whoever types one that is not there sees that.
+            if (isSave && (folder === path || !isFolder(folder))) list(folder).catch(answered.reject);
+            else if (isSave && existsSync(path) && replacing !== path) {
+              replacing = path;
+              dialog.draw(`__tavrenAskReplace(${JSON.stringify(basename(path))})`).catch(answered.reject);
+            } else answered.resolve(paths.length > 0 ? paths : [path]);
           }
         });
         await dialog.draw(callSource(drawFileBox, view));

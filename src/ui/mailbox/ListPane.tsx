@@ -107,9 +107,9 @@ export function ListPane(props: ListPaneProps) {
   const listKey = listKeyOf(open);
   const isFromEnd = mail.ends?.isFromEnd === true;
   const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
-  const wantedId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
+  const takenBack = useSyncExternalStore(list.subscribe, () => list.snapshot().takenBack);
   const heldKey = [listKey, prefs.sort, prefs.filter, isFromEnd].join();
-  const wishes = { wantedId, hidden: changes.hidden };
+  const wishes = { takenBack, hidden: changes.hidden };
   const { order, rows: stored, newCount } = useHeldOrder(search.rows ?? mail.rows, heldKey, wishes);
   const rows = useMemo(
     () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),

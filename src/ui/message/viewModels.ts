@@ -3,7 +3,14 @@
  * field names. What a message lacks stays absent here: nothing is made up for it.
  */
 import { correspondentsOf } from '../../data/correspondents.ts';
-import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
+import type {
+  AttachmentRef,
+  EmailAddress,
+  FolderRole,
+  MessageImportance,
+  MessageModel,
+  ThreadHeader,
+} from '../../engine/mail.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 import { accountInitials } from '../accountsHub/accountLooks.ts';
@@ -28,6 +35,8 @@ export interface ThreadRowVM {
   hasAttachment: boolean;
   importance: MessageImportance;
   messageCount: number;
+  /** Where its messages lie. */
+  labels: readonly FolderRole[];
   inBrief: boolean;
 }
 
@@ -105,6 +114,7 @@ export function threadRowFromHeader(
     hasAttachment: header.has_attachment,
     importance: header.importance,
     messageCount: header.message_count,
+    labels: header.labels,
     inBrief,
   };
 }

@@ -147,7 +147,7 @@ test('mail in the cloud is searched there, and until it has answered nobody says
   assert.deepEqual([ids(), isOver()], ['by its text', true]);
 });
 
-test('what was found follows the engine: read, archived, thrown away, gone', async () => {
+test('what was found follows the engine: read, archived, thrown away, taken back, gone', async () => {
   answer = () => ({ headers: ['read', 'filed', 'binned', 'gone'].map((id) => mail(id, { unread_count: 1 })) });
   const { type, ids } = search({});
   type('about');
@@ -158,6 +158,12 @@ test('what was found follows the engine: read, archived, thrown away, gone', asy
     mail('binned', { labels: ['trash'] }),
     mail('new'),
   ];
-  act(() => push(IPC.engineEvent, { event: 'delta', account_id: A, added: [], updated, removed: ['gone'] }));
+  const hear = (updated: ThreadHeader[], removed: string[] = []) =>
+    act(() => push(IPC.engineEvent, { event: 'delta', account_id: A, added: [], updated, removed }));
+  hear(updated, ['gone']);
   assert.equal(ids(), 'filed read');
+  hear([mail('binned', { labels: ['trash'], unread_count: 0 })]);
+  assert.equal(ids(), 'filed read');
+  hear([mail('binned')]);
+  assert.equal(ids(), 'binned filed read');
 });

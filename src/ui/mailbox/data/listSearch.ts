@@ -30,6 +30,8 @@ export interface SearchAnswer {
   term: string;
   scopeKey: string;
   headers: readonly ThreadHeader[];
+  /** Those of them that are no longer where they were found, and may be taken back. */
+  gone: ReadonlySet<string>;
   warning: string | null;
 }
 
@@ -64,7 +66,10 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
         if (!isWanted) return;
         const before = new Map(snapshot().answer?.headers.map((header) => [header.thread_id, header]));
         const kept = headers.map((header) => keepSame(before.get(header.thread_id), header));
-        set({ answer: { term, scopeKey, headers: kept, warning: serverWarning ?? null }, failedTerm: null });
+        set({
+          answer: { term, scopeKey, headers: kept, gone: new Set(), warning: serverWarning ?? null },
+          failedTerm: null,
+        });
       };
       const ask = async () => {
         const request = searchRequestOf(scope, term);
@@ -87,8 +92,8 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
         const { answer, failedTerm } = snapshot();
         if (event.event === 'mail_erased' && answer) set({ answer: { ...answer, headers: [] }, failedTerm });
         if (event.event !== 'delta' || !answer) return;
-        const headers = followDelta(answer, event);
-        if (headers !== answer.headers) set({ answer: { ...answer, headers }, failedTerm });
+        const next = followDelta(answer, event);
+        if (next !== answer) set({ answer: next, failedTerm });
       }),
   };
 }
@@ -96,23 +101,25 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
 const keepSame = (before: ThreadHeader | undefined, header: ThreadHeader): ThreadHeader =>
   before && JSON.stringify(before) === JSON.stringify(header) ? before : header;
 
-/** The same list where nothing in it changed. */
-function followDelta(
-  { headers, scopeKey }: SearchAnswer,
-  { account_id, added, updated, removed }: EventOf<'delta'>,
-): readonly ThreadHeader[] {
+/** The same answer where nothing in it changed. */
+function followDelta(answer: SearchAnswer, { account_id, added, updated, removed }: EventOf<'delta'>): SearchAnswer {
   const changed = new Map([...added, ...updated].map((header) => [header.thread_id, header]));
-  const gone = new Set(removed);
+  const removedIds = new Set(removed);
   const isTouched = (header: ThreadHeader) =>
-    header.account_id === account_id && (changed.has(header.thread_id) || gone.has(header.thread_id));
-  if (!headers.some(isTouched)) return headers;
-  const isInFolder = folderPredicate((JSON.parse(scopeKey) as ClassicSearchScope).folder) ?? (() => true);
-  return headers.flatMap((header) => {
-    if (!isTouched(header)) return [header];
-    const next = changed.get(header.thread_id);
-    if (!next || !isInFolder(next)) return [];
-    return isThrownAway(next) && !isThrownAway(header) ? [] : [next];
+    header.account_id === account_id && (changed.has(header.thread_id) || removedIds.has(header.thread_id));
+  if (!answer.headers.some(isTouched)) return answer;
+  const isInFolder = folderPredicate((JSON.parse(answer.scopeKey) as ClassicSearchScope).folder) ?? (() => true);
+  const gone = new Set(answer.gone);
+  const headers = answer.headers.map((header) => {
+    if (!isTouched(header)) return header;
+    const { thread_id: threadId } = header;
+    const next = changed.get(threadId);
+    const wasThrownAway = isThrownAway(header) && !gone.has(threadId);
+    if (next && isInFolder(next) && (wasThrownAway || !isThrownAway(next))) gone.delete(threadId);
+    else gone.add(threadId);
+    return next ?? header;
   });
+  return { ...answer, headers, gone };
 }
 
 export interface ListSearchRequest {
@@ -154,7 +161,10 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   useEffect(() => search.follow(), [search]);
   useEffect(() => (term && scope ? search.run(term, scope) : search.clear()), [search, term, scope]);
 
-  const known = answer?.scopeKey === scopeKey ? answer.headers : NO_HEADERS;
+  const known = useMemo(
+    () => (answer?.scopeKey === scopeKey ? answer.headers.filter((header) => !answer.gone.has(header.thread_id)) : []),
+    [answer, scopeKey],
+  );
   const isComplete = answer?.scopeKey === scopeKey && answer.term === term;
   const isFoundInCloud = cloudSearch?.term === term;
   const narrowing = JSON.stringify(query ?? {});

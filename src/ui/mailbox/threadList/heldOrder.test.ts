@@ -12,14 +12,17 @@ const cases: [what: string, before: string, now: string, shown: string, putAway?
   ['so does what has gone', 'abc', 'ac', 'abc'],
   ['what the user has put away does not come back', 'abc', 'ac', 'ac', 'b'],
   ['what was taken back comes alone to where it was', 'ac', 'xabc', 'abc', '', 'b'],
-  ['so does the last one', 'ab', 'xabc', 'abc', '', 'c'],
+  ['so do several, and the last one', 'bd', 'xabcdef', 'abcdef', '', 'acef'],
   ['older mail follows as one scrolls', 'abc', 'xabcde', 'abcde'],
   ['an emptied folder is empty', 'abc', '', ''],
   ['of another list nothing is held', 'abc', 'xyz', 'xyz'],
 ];
-for (const [what, before, now, shown, putAway = '', wantedId = null] of cases) {
+for (const [what, before, now, shown, putAway = '', takenBack = ''] of cases) {
   test(`under the pointer, ${what}`, () => {
-    assert.equal(idsOf(inPlacesOf(rowsOf(before), rowsOf(now), { wantedId, hidden: new Set(putAway) })), shown);
+    assert.equal(
+      idsOf(inPlacesOf(rowsOf(before), rowsOf(now), { takenBack: new Set(takenBack), hidden: new Set(putAway) })),
+      shown,
+    );
   });
 }
 
@@ -29,7 +32,7 @@ afterEach(() => void vi.useRealTimers());
 test('the list takes its new order when it is left, or left alone, and at once for whoever chose another', () => {
   const order = createHeldOrder();
   const show = (ids: string, listKey = 'inbox') =>
-    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { wantedId: null, hidden: new Set() }));
+    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { takenBack: new Set(), hidden: new Set() }));
   assert.equal(show('ab'), 'ab');
   assert.equal(show('cab'), 'cab', 'nobody works in it');
   order.point();

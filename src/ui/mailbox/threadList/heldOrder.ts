@@ -14,24 +14,26 @@ const POINTER_RESTS_MS = 5000;
 const KEYS_REST_MS = 1500;
 
 export interface UserWishes {
-  /** On its way back because the user wants it there. */
-  wantedId: string | null;
+  /** On their way back because the user wants them there. */
+  takenBack: ReadonlySet<string>;
   /** What they have put away. */
   hidden: { has(threadId: string): boolean };
 }
 
-/** With the wanted row above the one that it is above now. */
-function withWanted(before: Rows, now: Rows, wantedId: string | null): Rows {
-  const from = now.findIndex(({ threadId }) => threadId === wantedId);
-  if (from < 0 || before.some(({ threadId }) => threadId === wantedId)) return before;
-  const places = new Map(before.map(({ threadId }, place) => [threadId, place]));
-  const next = now.slice(from).find(({ threadId }) => places.has(threadId));
-  return before.toSpliced(next ? places.get(next.threadId)! : before.length, 0, now[from]!);
+/** With what was taken back above the rows that it is above now. */
+function withReturned(before: Rows, now: Rows, takenBack: UserWishes['takenBack']): Rows {
+  if (takenBack.size === 0) return before;
+  const known = new Set(before.map(({ threadId }) => threadId));
+  const above = Map.groupBy(
+    now.filter(({ threadId }) => takenBack.has(threadId) && !known.has(threadId)),
+    (row) => now.slice(now.indexOf(row)).find(({ threadId }) => known.has(threadId))?.threadId,
+  );
+  return [...before.flatMap((row) => [...(above.get(row.threadId) ?? []), row]), ...(above.get(undefined) ?? [])];
 }
 
 /** The rows as they are now, in the places of before. Further ones follow at the end, where they move none. */
-export function inPlacesOf(shown: Rows, now: Rows, { wantedId, hidden }: UserWishes): Rows {
-  const before = withWanted(shown, now, wantedId);
+export function inPlacesOf(shown: Rows, now: Rows, { takenBack, hidden }: UserWishes): Rows {
+  const before = withReturned(shown, now, takenBack);
   const current = new Map(now.map((row) => [row.threadId, row]));
   const known = new Set(before.map(({ threadId }) => threadId));
   const lastKnown = now.findLastIndex(({ threadId }) => known.has(threadId));
@@ -87,14 +89,14 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
 }
 
 /** `newCount` unread conversations wait for their place. */
-export function useHeldOrder(rows: Rows, listKey: string, { wantedId, hidden }: UserWishes) {
+export function useHeldOrder(rows: Rows, listKey: string, { takenBack, hidden }: UserWishes) {
   const [order] = useState(createHeldOrder);
   const turn = useSyncExternalStore(order.turns.subscribe, order.turns.snapshot);
   // At another turn it is as good as another list: it comes as it is.
   const shownKey = `${listKey} ${turn}`;
   const held = useMemo(
-    () => order.take(rows, shownKey, { wantedId, hidden }),
-    [order, rows, shownKey, wantedId, hidden],
+    () => order.take(rows, shownKey, { takenBack, hidden }),
+    [order, rows, shownKey, takenBack, hidden],
   );
   const newCount = useMemo(() => {
     if (held === rows) return 0;

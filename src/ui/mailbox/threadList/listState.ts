@@ -16,6 +16,8 @@ export interface ThreadListState {
   anchorId: string | null;
   /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
   returningId: string | null;
+  /** All that came back, or will, by the same step. */
+  takenBack: ReadonlySet<string>;
   /**
    * What followed the cursor's row until that went elsewhere by itself, as a conversation goes to the top once its answer has
    * left. Whoever steps on goes on here.
@@ -37,6 +39,7 @@ export function createThreadListState() {
     selectedBefore: null,
     anchorId: null,
     returningId: null,
+    takenBack: NOTHING,
     followerId: null,
     isByKeyboard: false,
   });
@@ -55,7 +58,8 @@ export function createThreadListState() {
       change({ cursorId, isByKeyboard, returningId: null, followerId: null }),
     /** Another conversation is read than any that is listed here: no key may act on the row of before. */
     leave: () => change({ cursorId: null, anchorId: null, returningId: null, followerId: null, isByKeyboard: false }),
-    awaitReturn: (returningId: string) => change({ returningId }),
+    awaitReturn: (returningId: string, others: readonly string[] = []) =>
+      change({ returningId, takenBack: new Set([returningId, ...others]) }),
     goOnAt: (followerId: string) => change({ followerId }),
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
@@ -91,6 +95,7 @@ export function createThreadListState() {
         selected: NOTHING,
         anchorId: null,
         returningId: null,
+        takenBack: NOTHING,
         followerId: null,
       }),
   };

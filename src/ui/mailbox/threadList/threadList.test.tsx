@@ -41,6 +41,7 @@ const row = (threadId: string, more: Partial<ThreadRowVM> = {}): ThreadRowVM => 
   hasAttachment: false,
   importance: 'normal',
   messageCount: 1,
+  labels: ['inbox'],
   inBrief: false,
   ...more,
 });

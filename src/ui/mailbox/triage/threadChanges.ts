@@ -19,6 +19,7 @@ import {
   threadFailureMessage,
 } from './refusals.ts';
 import type { TriageAction } from './triageActions.ts';
+import { selectThreadTargets } from './threadTargets.ts';
 import { createUndoOffers } from './undoOffers.ts';
 
 export interface ThreadChangesPorts extends DispatchPorts {
@@ -32,8 +33,8 @@ export interface ThreadChangesPorts extends DispatchPorts {
   };
   /** They have been put away, out of the list that is shown. */
   onLeave(goneIds: readonly string[]): void;
-  /** The user has taken it back into the list, and goes on with it. */
-  onReturn(threadId: string): void;
+  /** The user has taken them back into the list, and goes on with the first. */
+  onReturn(threadId: string, threadIds: readonly string[]): void;
   activeAccountId(): AccountId | null;
   /** Of a mailbox that is read through the cloud. */
   capabilitiesOf(accountId: AccountId): AccountSummary['capabilities'];
@@ -50,12 +51,23 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
   const owners = new Map<string, AccountId>();
   const onOwner = (threadId: string, accountId: AccountId) => void owners.set(threadId, accountId);
   let latestRun: object | undefined;
+  /** Until they are back, the lists may still have them where they were put. */
+  const onWayBack = new Set<string>();
 
   const isReadOnly = (accountId: AccountId): boolean =>
     isPlatformAccountId(accountId) && ports.capabilitiesOf(accountId)?.triage !== true;
 
   const accountOf = (threadId: string): AccountId | null =>
     ports.rowOf(threadId)?.accountId ?? owners.get(threadId) ?? ports.activeAccountId();
+
+  /** Known before anything is shown: whoever has put nothing away stays where they are. */
+  function isInPlace({ threadId, accountId, row }: TriageThread, action: TriageAction): boolean {
+    if (action.shows !== 'gone' || !row || isPlatformAccountId(accountId) || onWayBack.has(threadId)) return false;
+    const { unread, starred, iso } = row;
+    const message = { messageId: threadId, labels: [...row.labels], unread, starred, date: iso };
+    const isReached = selectThreadTargets([message], action.kind, action.listFolder).length > 0;
+    return !isReached || action.tasksFor(message).length === 0;
+  }
 
   /** Those that may be changed so. For the others it is said once why not. */
   function accept(threadIds: readonly string[], action: TriageAction): TriageThread[] {
@@ -74,7 +86,9 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     const outcome = isPart ? 'The mail of such mailboxes was left as it is.' : 'Nothing was changed.';
     const say = (refusal: string) => sayOnce(refusal === ALL_THAT_CLOUD_DOES ? `${refusal} ${outcome}` : refusal);
     if (!action.isByItself) refusals.forEach(say);
-    return threads;
+    const away = threads.filter((thread) => !isInPlace(thread, action));
+    if (isPart && away.length === 0) sayOnce(action.nothingToDo);
+    return away;
   }
 
   function show(threads: readonly TriageThread[], action: TriageAction, listKey: string): void {
@@ -101,13 +115,14 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
   ): Promise<void> {
     const { shows } = action;
     pending.drop(idsOf(threads), shows);
+    idsOf(threads).forEach((threadId) => onWayBack.add(threadId));
     if (shows === 'gone') {
       const read = threads.find(({ wasOpen }) => wasOpen);
       const first = read ?? threads[0];
       // Beside another list nobody would see where it lies.
       const isInList = listKey === ports.listKey();
       if (read && isInList) openThread.open(read.threadId);
-      if (first && isInList) ports.onReturn(first.threadId);
+      if (first && isInList) ports.onReturn(first.threadId, idsOf(threads));
     } else if (shows) {
       const { flag, value } = shows;
       const changed = threads.filter(({ row }) => row?.[flag] !== value);
@@ -131,6 +146,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       isCancelled: () => false,
     });
     await Promise.all(answers);
+    idsOf(threads).forEach((threadId) => onWayBack.delete(threadId));
     const [first] = refused;
     if (!first) return;
     if (shows === 'gone') {

@@ -133,6 +133,24 @@ test('whatever was not done is said in one sentence, and shows as it was', async
   }
 });
 
+test('whoever archives what was found elsewhere stays with it, and an undone archive can be done again at once', async () => {
+  const filed = rowOf('t', { labels: [WORK] });
+  const inbox = rowOf('u');
+  const messages = { t: [message('m', [WORK])], u: [message('n', ['inbox'])] };
+  const list = listOf({ rows: [filed, inbox], messages, listFolder: null, openId: 't' });
+  list.triage.run('archive', ['t']);
+  assert.deepEqual([list.state.openId, list.ids(), said()], ['t', ['t', 'u'], [FAILURES[4]![2]]]);
+  toasts.clear();
+
+  list.triage.run('archive', ['t', 'u']);
+  assert.deepEqual([list.state.openId, list.ids()], ['t', ['t']]);
+  await until('it has been sent', () => list.sent.length === 1);
+  list.triage.undoLast();
+  list.state.rows = [filed, { ...inbox, labels: ['archive'] }];
+  list.triage.run('archive', ['u']);
+  assert.deepEqual(list.ids(), ['t']);
+});
+
 const CLOUD_REFUSALS: [refusal: { reason: string; detail?: string }, asked: number, sentence: string][] = [
   [{ reason: 'forbidden' }, 1, 'Tavren may not change the mail of this mailbox, so nothing was archived.'],
   [{ reason: 'not_in_cloud' }, 1, "The message wasn't archived — the mail server refused it."],
@@ -360,7 +378,8 @@ const ACTIONS: {
 ];
 
 test.for(ACTIONS)('$name, and back to how each message was', async ({ mail, listFolder, act, sent, undone }) => {
-  const list = listOf({ rows: [rowOf('t')], messages: { t: [mail] }, ...(listFolder !== undefined && { listFolder }) });
+  const rows = [rowOf('t', { labels: mail.labels })];
+  const list = listOf({ rows, messages: { t: [mail] }, ...(listFolder !== undefined && { listFolder }) });
   act(list.triage);
   assert.deepEqual(list.tasks(), sent);
   list.triage.undoLast();
