@@ -103,7 +103,7 @@ test('an agent finds mail, marks it, and archives it with a yes', async () => {
   await until('the mail server has the mark', async () => (await flagged())?.envelope?.subject === 'Harbour');
 
   const archived = call('POST /mail/archive', { message_id });
-  await application.untilAsked(/Message: Harbour/);
+  await application.untilAsked(/Asked for by: another program on this computer[^]*Message: Harbour/);
   await application.act({ do: 'answerDialog', button: 'Confirm' });
   assert.equal((await archived).body['ok'], true);
   await until('it lies in the archive', () => isIn('Archive', 'Harbour'));

@@ -261,6 +261,17 @@ test('what another program has made of a message shows when a waiting change to 
   assert.deepEqual(read(), [{ is_read: 1, is_starred: 0, labels_json: '["archive"]' }]);
 });
 
+test('what another program takes back into the Inbox lies there alone, so that nothing copies it', async () => {
+  await trial.begin();
+  const id = await trial.receive('Back');
+  await trial.look();
+  assert.deepEqual(await trial.run(archive(id)), done);
+  await trial.look();
+  await trial.moveElsewhere('Back', 'Archive', 'INBOX');
+  await until('it lies in the Inbox', () => trial.inStore('Back').includes('inbox'));
+  await until('it lies nowhere else', () => trial.inStore('Back') === '["inbox"]', 10_000);
+});
+
 test('emptying the Trash spares what the user sees elsewhere, though the server still has it there', async () => {
   const relay = await beginWithRelay();
   const names = ['Old', 'Rescued', 'New', 'Snoozed'];

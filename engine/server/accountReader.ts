@@ -28,9 +28,11 @@ export interface AccountReaderPorts {
   /** The connection for long fetches, apart from the one that watches the Inbox. */
   bulk: Line;
   report(state: SyncState): void;
+  /** A mailbox may have changed that nobody watches. */
+  lookSoon(path: string): void;
 }
 
-export function createAccountReader(engine: Engine, config: AccountConfig, { bulk, report }: AccountReaderPorts) {
+export function createAccountReader(engine: Engine, config: AccountConfig, { bulk, report, lookSoon }: AccountReaderPorts) {
   const { store, emit, publish, now } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
@@ -38,8 +40,13 @@ export function createAccountReader(engine: Engine, config: AccountConfig, { bul
   let folders: DiscoveredFolder[] = [];
   let allMailPath: string | undefined;
   let toldQuota = '';
-  const mailboxes = createMailboxReader(engine, accountId, (path) =>
-    path === allMailPath ? ARCHIVED_ONLY : undefined,
+  const mailboxes = createMailboxReader(
+    engine,
+    accountId,
+    (path) => (path === allMailPath ? ARCHIVED_ONLY : undefined),
+    (path) => {
+      if (store.progress({ accountId, path })?.isComplete) lookSoon(path);
+    },
   );
 
   async function lookAtInbox(client: ImapFlow): Promise<void> {

@@ -64,6 +64,8 @@ export function createMailboxReader(
   accountId: string,
   /** Which messages of a mailbox count; without an answer, all do. */
   filterOf: (path: string) => SearchObject | undefined,
+  /** New mail in the Inbox is here from another mailbox, and may have been moved out of that. */
+  onSeenElsewhere: (path: string) => void = () => {},
 ) {
   /** How many messages each mailbox held after it was last compared. */
   const counts = new Map<string, number>();
@@ -173,6 +175,7 @@ export function createMailboxReader(
     const absent = living.filter(({ uid }) => isAbsent(uid));
     const fresh = rows.map(({ uid }) => uid).filter(isFresh);
     if (!filterOf(path)) await fetchWhole(client, path, await linkCopies(path, uidValidity, absent), progress);
+    if (path === INBOX && !isGoogle(client)) store.placesBeside(ref, fresh).forEach(onSeenElsewhere);
     if (areTabsOld) await showTabs(ref);
     if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, progress);
     const reached = store.progress(ref) ?? progress;

@@ -105,7 +105,9 @@ export function createSession(
     if (!stopping.signal.aborted) emit({ event: 'sync_status', account_id: accountId, state });
   };
 
-  const reader = createAccountReader(engine, config, { bulk, report });
+  const lookAt = (path: string) => withImap((client) => reader.look(client, path), path);
+  const lookSoon = (path: string) => void lookAt(path).catch(() => {});
+  const reader = createAccountReader(engine, config, { bulk, report, lookSoon });
 
   async function run(): Promise<void> {
     while (!stopping.signal.aborted) {
@@ -381,7 +383,7 @@ export function createSession(
 
     async synchronise(path) {
       if (path !== undefined) {
-        await withImap((client) => reader.look(client, path), path);
+        await lookAt(path);
         return true;
       }
       const done = new Promise<boolean>((resolve, reject) => looks.push({ resolve, reject }));

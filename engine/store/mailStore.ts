@@ -430,6 +430,17 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       );
     },
 
+    placesBeside(mailbox, uids) {
+      return sql(
+        `SELECT DISTINCT path FROM known_copy AS here JOIN known_copy AS other USING (message_row)
+         JOIN mailbox ON mailbox.mailbox_id = other.mailbox_id
+         WHERE here.mailbox_id = ? AND here.uid IN (SELECT value FROM json_each(?))
+           AND other.mailbox_id <> here.mailbox_id AND ${IS_ON_SERVER('path')}`,
+      )
+        .pluck()
+        .all(findMailbox(mailbox)?.mailbox_id ?? -1, JSON.stringify(uids)) as string[];
+    },
+
     setFlags(mailbox, flags) {
       return change(mailbox.accountId, (touched) => {
         const id = findMailbox(mailbox)?.mailbox_id;

@@ -100,7 +100,7 @@ test.each(refusals)('%s is no sign-in', async (_name, change, reason, kept) => {
 
 test('a session that was ended elsewhere ends here too, once the cloud refuses its token', async () => {
   for (const isRemembered of [false, true]) {
-    const { login, cloud, runtime, pushes, asked, settle } = await open();
+    const { login, cloud, runtime, pushes, asked, pass, settle } = await open();
     await login(isRemembered);
     const jwt = runtime.getCurrentJwt()!;
     // One question was refused, and the session is good.
@@ -109,9 +109,10 @@ test('a session that was ended elsewhere ends here too, once the cloud refuses i
     assert.equal(asked.filter((name) => name === 'session').length, 2);
     assert.deepEqual([runtime.getCurrentJwt(), pushes()], [jwt, []]);
 
-    await login(isRemembered);
+    // Later it is ended.
+    await pass(10_000);
     cloud.session = () => [401];
-    await runtime.doubt(runtime.getCurrentJwt()!);
+    await runtime.doubt(jwt);
     await settle();
     assert.deepEqual(pushes().at(-1), lapsed('password', 'grant_rejected', false));
     assert.equal(runtime.getCurrentJwt(), null);

@@ -65,7 +65,7 @@ export function createSignInRuntime(ports: SignInPorts) {
   let bootstrapping: Promise<boolean> | null = null;
   let hasLooked = false;
   let isDisposed = false;
-  let doubted: string | undefined;
+  let lastDoubt = { token: '', atMs: 0 };
 
   const tellJwt = () => Array.from(jwtListeners).forEach((listener) => listener(jwt));
   function setJwt(value: string | null): void {
@@ -291,10 +291,10 @@ export function createSignInRuntime(ports: SignInPorts) {
       if (next && (next.isRetry ? now() - next.sinceMs >= SHORTEST_PAUSE_MS : now() >= next.dueMs)) next.run();
       await renewing;
     },
-    /** The cloud has refused this token to somebody: its session may have been ended elsewhere. Looked into once. */
+    /** The cloud has refused this token to somebody: its session may have been ended elsewhere. */
     async doubt(token: string): Promise<void> {
-      if (token !== jwt || token === doubted) return;
-      doubted = token;
+      if (token !== jwt || (token === lastDoubt.token && now() - lastDoubt.atMs < SHORTEST_PAUSE_MS)) return;
+      lastDoubt = { token, atMs: now() };
       const armed = await arm(token, turn);
       // Nothing is to come next while a renewal is on its way, which finds out by itself.
       if (armed.ok || !armed.isRejected || token !== jwt || !next) return;

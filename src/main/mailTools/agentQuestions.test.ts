@@ -42,7 +42,7 @@ function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = 
   const cloud = new PlatformBackedMailCalendarStore({ list: async () => ({ ok: true, events: [] }) });
   const calendar = new LocalMailCalendarStore(engine, () => 1, cloud);
   const serializer = new ConfirmDialogSerializer();
-  const questions = createAgentQuestions({
+  const questionsOf = createAgentQuestions({
     calendar,
     describeAccount: (accountId) => `${accountId}@one.test`,
     untilPause: async () => {},
@@ -55,7 +55,7 @@ function setUp({ answer = 1, onAsked = () => {}, dialog = { isOpen: false } } = 
       return { response: answer, checkboxChecked: false };
     },
   });
-  return { account, asked, calendar, event, heard, questions, serializer };
+  return { account, asked, calendar, event, heard, questions: questionsOf('assistant'), serializer };
 }
 
 test('a change of an event is shown as the event will be, with the guests that it keeps, and just that is written', async () => {

@@ -9,7 +9,7 @@ import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
-import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
+import { type AgentSource, MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
 import type { AgentCalendarChange, MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import type { AgentLetter, Sending } from '../sending/sending.ts';
@@ -54,6 +54,8 @@ const OBSTACLES: Record<string, string> = {
   taken: 'this draft is in the user’s hands, or on its way',
 };
 
+const ASKED_BY_AGENT = 'Asked for by: another program on this computer';
+
 /** For requests without a deadline. */
 const LONGEST_PAUSE_MS = 60_000;
 /** After a no, so that whoever is asked again and again gets to the settings. It doubles with each further one. */
@@ -86,7 +88,10 @@ export async function readTarget(
 const note = (tool: string, decision: string) =>
   console.log(`[tavren-mail][agent-gate] tool=${tool} decision=${decision}`);
 
-export function createAgentQuestions(ports: AgentQuestionsPorts): Required<MailIntentPreviewUI> {
+/** Gives the questions for the assistant, and those for other programs: they say who asks. */
+export function createAgentQuestions(
+  ports: AgentQuestionsPorts,
+): (source: AgentSource) => Required<MailIntentPreviewUI> {
   const { describeAccount, getMessage, calendar, sending, showBox } = ports;
 
   let noes = 0;
@@ -106,7 +111,12 @@ export function createAgentQuestions(ports: AgentQuestionsPorts): Required<MailI
     return !over.aborted;
   }
 
-  async function confirm(tool: string, args: ToolArguments, options: ConfirmActionOptions): Promise<ConfirmedAction> {
+  async function confirm(
+    source: AgentSource,
+    tool: string,
+    args: ToolArguments,
+    options: ConfirmActionOptions,
+  ): Promise<ConfirmedAction> {
     const { deadline, signal, offerBatch, batchScope } = options;
     const refuse = (decision: string) => {
       note(tool, decision);
@@ -125,6 +135,7 @@ export function createAgentQuestions(ports: AgentQuestionsPorts): Required<MailI
       prompt = describeAgentAction(tool, { ...args, event: plan.event }, describeAccount(plan.accountId), target, plan);
     }
     if (!prompt) throw refuse('refused_unreadable_target');
+    if (source === 'agent') prompt = { ...prompt, detail: `${ASKED_BY_AGENT}\n${prompt.detail}` };
 
     if (sending.serializer.isBusy()) throw refuse('busy');
     if (!(await untilPause(deadline, signal))) throw refuse('too_late');
@@ -156,9 +167,9 @@ export function createAgentQuestions(ports: AgentQuestionsPorts): Required<MailI
     return null;
   }
 
-  return {
-    confirm,
-    confirmSend: (letter) => confirmLetter(letter, () => sending.confirm(letter)),
-    confirmDomainSend: (letter) => confirmLetter(letter, () => sending.confirmDomain(letter)),
-  };
+  return (source) => ({
+    confirm: (...question) => confirm(source, ...question),
+    confirmSend: (letter) => confirmLetter(letter, () => sending.confirm(letter, source)),
+    confirmDomainSend: (letter) => confirmLetter(letter, () => sending.confirmDomain(letter, source)),
+  });
 }

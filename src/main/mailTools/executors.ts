@@ -92,7 +92,7 @@ export function createExecutors(ports: ExecutorPorts) {
   });
   const cloudCalendars = new PlatformBackedMailCalendarStore(ports.cloudCalendars);
   const calendars = createLocalOrPlatformCalendarStore(engine, nextId, cloudCalendars);
-  const questions = createAgentQuestions({
+  const questionsOf = createAgentQuestions({
     ...ports,
     calendar: calendars,
     getMessage: (args) => store.getMessage(args),
@@ -114,7 +114,7 @@ export function createExecutors(ports: ExecutorPorts) {
       return journal.ok && journal.rows.some(isDoubtful);
     },
   };
-  const assistant = new MailToolExecutor(store, calendars, questions, killSwitch, {
+  const assistant = new MailToolExecutor(store, calendars, questionsOf('assistant'), killSwitch, {
     ...options,
     record: ports.recordAssistant,
   });
@@ -122,7 +122,7 @@ export function createExecutors(ports: ExecutorPorts) {
   return {
     assistant,
     chat: new MailToolAsLocalExecutor(assistant),
-    localAgents: new MailToolExecutor(store, calendars, questions, killSwitch, {
+    localAgents: new MailToolExecutor(store, calendars, questionsOf('agent'), killSwitch, {
       ...options,
       attachmentOutputMaxChars,
     }),

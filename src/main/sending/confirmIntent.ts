@@ -59,7 +59,7 @@ export interface ConfirmIntentDeps {
   allowAssistantSource?: boolean;
 }
 
-const SOURCES = ['composer', 'outbox', 'voice', 'assistant', 'calendar'] as const satisfies SendSource[];
+const SOURCES = ['composer', 'outbox', 'voice', 'assistant', 'agent', 'calendar'] as const satisfies SendSource[];
 const RAILS = ['native', 'platform', 'calendar_write', 'resend'] as const satisfies SendRail[];
 
 /** What every question says, whatever it is about. */
@@ -239,7 +239,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     const isOwnRequest = deps.allowAssistantSource === true;
     const isAdmitted =
       (source === 'calendar') === (rail === 'calendar_write') &&
-      (isOwnRequest || (source !== 'assistant' && rail !== 'resend')) &&
+      (isOwnRequest || (source !== 'assistant' && source !== 'agent' && rail !== 'resend')) &&
       (rail === 'native' || fields['sendAt'] === undefined);
     if (!isAdmitted) return { ok: false, reason: 'bad_request' };
 

@@ -129,7 +129,7 @@ test('an agent’s letter leaves once, with a yes that was asked for while nothi
     deadline: Date.now() + 60_000,
   };
   const ask = async (change: object = {}) => {
-    const answer = await forAgents.confirm({ ...letter, ...change });
+    const answer = await forAgents.confirm({ ...letter, ...change }, 'assistant');
     return answer.ok ? answer.token : answer.reason;
   };
   const order = (intentToken: string) => ({ operationId: 'd', accountId: 'acc:a', draftId: 'd', intentToken });

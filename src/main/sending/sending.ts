@@ -6,7 +6,7 @@ import type { PlatformSendResult } from '../../../bridge/cloud.ts';
 import type { ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import type { LongText } from '../../engine/longText.ts';
-import type { SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
+import type { AgentSource, SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
 import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
@@ -198,19 +198,19 @@ export function createSending(ports: SendingPorts) {
     forAgents: {
       serializer,
       /** From a domain of the user's own: `send` holds the fields that are posted. */
-      confirmDomain: ({ sendId, send, deadline, signal }: AgentDomainLetter): Promise<ConfirmIntentResponse> =>
-        confirmForAgent(
-          { rail: 'resend', source: 'assistant', operationId: sendId, send, deadline },
-          undefined,
-          signal,
-        ),
-      async confirm({ signal, ...letter }: AgentLetter): Promise<ConfirmIntentResponse> {
+      confirmDomain(
+        { sendId, send, deadline, signal }: AgentDomainLetter,
+        source: AgentSource,
+      ): Promise<ConfirmIntentResponse> {
+        return confirmForAgent({ rail: 'resend', source, operationId: sendId, send, deadline }, undefined, signal);
+      },
+      async confirm({ signal, ...letter }: AgentLetter, source: AgentSource): Promise<ConfirmIntentResponse> {
         const { accountId, draftId } = letter;
         // Nobody is asked for what can't be done.
         if (!hasAccount(accountId)) return { ok: false, reason: 'no_account' };
         if (!engine()) return { ok: false, reason: 'engine_unavailable' };
         if (isTaken(accountId, draftId)) return { ok: false, reason: 'taken' };
-        const request = { ...letter, rail: 'native', source: 'assistant', operationId: draftId };
+        const request = { ...letter, rail: 'native', source, operationId: draftId };
         return confirmForAgent(request, undefined, signal);
       },
       send: sendDraft,

@@ -16,7 +16,9 @@ export interface SendConfirmPrompt {
   confirmLabel?: string;
 }
 
-export type SendSource = 'composer' | 'outbox' | 'voice' | 'assistant' | 'calendar';
+export type SendSource = 'composer' | 'outbox' | 'voice' | AgentSource | 'calendar';
+/** The assistant, or another program on this computer. */
+export type AgentSource = 'assistant' | 'agent';
 
 export interface SendDialogFields {
   from: string;
@@ -68,6 +70,7 @@ const QUESTIONS: Record<SendSource, string> = {
   outbox: 'Send this queued message now?',
   voice: 'You asked for this message by voice. Send it?',
   assistant: 'The assistant started this send. Send this message?',
+  agent: 'Another program on this computer started this send. Send this message?',
   calendar: 'Send this message?',
 };
 

@@ -255,7 +255,7 @@ test('the key that takes back reaches for nothing before an archive in the cloud
     await until('it is done', () => toasts.snapshot().every(({ undo }) => !undo));
     list.triage.undoLast();
     assert.deepEqual(list.ids(), []);
-    assert.match(said().join(), /^Archived,In .* can’t be undone/);
+    assert.match(said().join(), /In .* can’t be undone/);
     toasts.clear();
   }
   const list = listOf({ rows, messages, platformTriage: async () => ({ ok: false, reason: 'forbidden' }) });
@@ -399,6 +399,10 @@ test('a notice takes the place of those about earlier actions, and of no later o
   offers.announce(last!, 'last');
   offers.announce(long!, 'long');
   assert.deepEqual(said(), ['last', 'long']);
+  // Until it is said, their "Undo" would be taken for that of this one.
+  const slow = offers.open(() => {});
+  assert.deepEqual(said(), []);
+  offers.withdraw(slow);
   offers.takeLast();
   assert.deepEqual(taken, ['last']);
 });

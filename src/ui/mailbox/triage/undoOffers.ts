@@ -24,20 +24,23 @@ export function createUndoOffers(now: () => number = Date.now) {
     offer.reverse();
   }
 
+  /** Who works through fifty mails is not to see fifty notices, nor to take an "Undo" for the one of a later action. */
+  function dismissBefore(offer: UndoOffer): void {
+    for (const { toastId } of offers.slice(0, offers.indexOf(offer))) toasts.dismiss(toastId);
+  }
+
   return {
     /** From now on, and without an end until it is announced. */
     open(reverse: UndoOffer['reverse']): UndoOffer {
       const offer = { reverse, untilMs: Infinity, toastId: '' };
       offers = [...offers.filter(isOpen), offer];
+      dismissBefore(offer);
       return offer;
     },
-    /**
-     * One notice takes the place of those before: who works through fifty mails is not to see fifty of them. What took long
-     * leaves those alone that are about later actions: somebody may be about to press their button.
-     */
+    /** What took long leaves notices alone that are about later actions: somebody may be about to press their button. */
     announce(offer: UndoOffer, message: string): void {
       if (!isOpen(offer)) return;
-      for (const { toastId } of offers.slice(0, offers.indexOf(offer))) toasts.dismiss(toastId);
+      dismissBefore(offer);
       offer.untilMs = now() + DEFAULT_UNDO_WINDOW_MS;
       offer.toastId = toasts.success(message, offer.reverse ? { undo: { onUndo: () => take(offer) } } : {});
     },
