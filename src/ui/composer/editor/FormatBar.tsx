@@ -40,7 +40,10 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
     leaveFocus(focused, barRef.current.querySelector<HTMLButtonElement>('button:enabled'));
   });
 
-  const move = (event: KeyboardEvent) => {
+  const takeKey = (event: KeyboardEvent) => {
+    const isWriting = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey;
+    // Whoever types means the text, where the key then arrives.
+    if (isWriting) return letter?.takeCursor();
     const buttons = [...barRef.current!.querySelectorAll<HTMLButtonElement>('button:enabled')];
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const steps: Record<string, number> = {
@@ -50,13 +53,14 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
       End: -1,
     };
     const next = steps[event.key];
-    if (next === undefined || at < 0) return;
+    if (next === undefined || at < 0) return undefined;
     event.preventDefault();
-    moveFocus(buttons.at(next % buttons.length));
+    return moveFocus(buttons.at(next % buttons.length));
   };
 
   const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>) => {
     void letter?.insertPictures([...(target.files ?? [])]);
+    letter?.takeCursor();
     // The same picture may be chosen again.
     target.value = '';
   };
@@ -119,7 +123,7 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
       role="toolbar"
       aria-label="Formatting"
       tabIndex={-1}
-      onKeyDown={move}
+      onKeyDown={takeKey}
       // The focus stays in the text.
       onMouseDown={(event) => event.preventDefault()}
     >
