@@ -91,7 +91,7 @@ type DigestOfNowProps = CockpitViewProps & Pick<BriefProps, 'edge' | 'onCatchMeU
 function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...props }: DigestOfNowProps) {
   const { identity, initialAutonomy, knownAccountCount, onSignInToTavren } = props;
   const autonomy = useAutonomy(initialAutonomy);
-  const { signedIn, probed, probeFailed } = useTavrenSession();
+  const { signedIn, probed, probeFailed, sessionLapse } = useTavrenSession();
   const { greeting, dateLine } = buildCockpitGreeting(identity, new Date(useClock()));
   // Of several mailboxes, the brief is about this one.
   const mailbox = accountId && (knownAccountCount ?? 0) > 1 ? knownAccount(accountId)?.displayName : undefined;
@@ -142,7 +142,12 @@ function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...pro
         Sign in to Tavren
       </Button>
     );
-    return <AiGatedState surface="digest" action={signIn} />;
+    if (!sessionLapse) return <AiGatedState surface="digest" action={signIn} />;
+    return (
+      <DigestNotice title="Your Tavren session has ended" visual={{ state: 'ai_signed_out' }} actions={signIn}>
+        Sign in again to see your brief. Your mail is not affected.
+      </DigestNotice>
+    );
   }
   if (!accountId) {
     const inventory = knownAccountCount === 0 ? 'zero' : 'unknown';
