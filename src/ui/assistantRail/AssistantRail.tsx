@@ -2,6 +2,7 @@
 import { useLayoutEffect, type KeyboardEvent } from 'react';
 import type { TavrenConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { signInKeyOf } from '../assistant/keptWhileSignedIn.ts';
 import type { ShieldVerdict } from '../assistant/shield.ts';
 import { ShieldBadge } from '../assistant/ShieldBadge.tsx';
 import type { OnCompose } from '../composer/draft.ts';
@@ -65,7 +66,7 @@ export function AssistantRail(props: AssistantRailProps) {
         <IconButton icon="close" label="Close Tavren assistant" data-tooltip="Close Tavren · Esc" onClick={onClose} />
       </header>
       <TavrenPanel {...(platformSessionUsable !== undefined && { platformSessionUsable })} />
-      {connector && <MicPill connector={connector} accountId={accountId} />}
+      {connector && <MicPill key={signInKeyOf(connector)} connector={connector} accountId={accountId} />}
     </aside>
   );
 }

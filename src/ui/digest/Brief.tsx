@@ -17,7 +17,7 @@ import { BriefSections } from './BriefSections.tsx';
 import { DigestNotice } from './DigestNotice.tsx';
 import { weekday } from './greeting.ts';
 import { keepFocus } from './keepFocus.ts';
-import { keptWhileSignedIn } from './keptWhileSignedIn.ts';
+import { keptWhileSignedIn } from '../assistant/keptWhileSignedIn.ts';
 
 export interface BriefProps {
   connector: TavrenConnector;

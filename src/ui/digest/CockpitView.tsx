@@ -9,6 +9,7 @@ import { knownAccount } from '../accountsHub/accountsHub.ts';
 import { accountSetup } from '../accountsHub/OpenAccountSetup.tsx';
 import { AIDrawer } from '../assistant/AIDrawer.tsx';
 import { AiGatedState } from '../assistant/AiGatedState.tsx';
+import { signInKeyOf } from '../assistant/keptWhileSignedIn.ts';
 import { Button } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
 import { tavrenSession, useTavrenSession } from '../tavrenSession/tavrenSession.ts';
@@ -164,7 +165,7 @@ function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...pro
   return (
     <>
       {head}
-      <Brief {...props} {...{ connector, accountId }} autonomy={autonomy.stop} />
+      <Brief key={signInKeyOf(connector)} {...props} {...{ connector, accountId }} autonomy={autonomy.stop} />
     </>
   );
 }

@@ -11,7 +11,7 @@ import { fieldsOf } from '../../../bridge/values.ts';
 import { IntentPreviewGate } from '../../shared/sending/intentPreview.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
-import { keptWhileSignedIn } from './keptWhileSignedIn.ts';
+import { keptWhileSignedIn } from '../assistant/keptWhileSignedIn.ts';
 
 export interface ConnectedActionState {
   phase: ActionPhase;

@@ -12,3 +12,7 @@ export function keptWhileSignedIn<Kept>(create: (connector: TavrenConnector) => 
     return kept;
   };
 }
+
+let lastKey = 0;
+/** For views that must not show the next person what they hold of the one before, nor after an erase what was erased. */
+export const signInKeyOf = keptWhileSignedIn(() => ++lastKey);
