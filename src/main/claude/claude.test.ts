@@ -117,8 +117,14 @@ test('Claude answers on the user’s own credential, and whatever is no whole an
   assert.match(await reasonOf(), /^http: Claude broke off/);
   claude.says('', { content: '' });
   assert.match(await reasonOf(), /^http: Claude gave no answer/);
-  claude.says('', { error: { message: 'busy' }, status: 529 });
-  assert.match(await reasonOf(), /^http: .*529/);
+  for (const [message, status, told] of [
+    ['Overloaded', 529, /^http: Claude is busy/],
+    ['Your credit balance is too low to access the API.', 400, /^http: .* no credit left/],
+    ['No', 500, /^http: .*500/],
+  ] as const) {
+    claude.says('', { error: { message }, status });
+    assert.match(await reasonOf(), told);
+  }
   assert.match(await reasonOf(clientFor({ ...record, key: 'wrong' })), /^auth: /);
   assert.match(await reasonOf(clientFor(null)), /^not_connected: /);
   assert.match(await reasonOf(clientFor(record, 'http://127.0.0.1:1')), /^transport: Could not reach Claude: /);

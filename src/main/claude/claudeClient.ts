@@ -134,11 +134,20 @@ export class ClaudeClient {
       const { status } = response;
       if (status === 200) return response;
       if (status === 401 || status === 403) return refuse('auth', 'Claude refused this credential.');
-      return refuse('http', `Claude answered with an error (${status}).`);
+      return refuse('http', await faultText(response));
     } catch (error) {
       return refuse('transport', unreachable(error, secret));
     }
   }
+}
+
+/** Claude's own words may repeat anything, and are only searched for what the user can do about it. */
+async function faultText(response: ClaudeHttpResponse): Promise<string> {
+  const { status } = response;
+  const said = status === 400 ? await response.text().catch(() => '') : '';
+  if (status === 402 || /credit balance/i.test(said)) return 'Your Claude account has no credit left.';
+  if (status === 429 || status === 529) return 'Claude is busy. Try again in a moment.';
+  return `Claude answered with an error (${status}).`;
 }
 
 function unreachable(error: unknown, secret: string): string {

@@ -39,6 +39,7 @@ const REASONS: [code: RegExp, words: string][] = [
   [/^(?:network:|renewal_unreachable$)/, 'it can’t be reached right now'],
   [/^(?:stream_interrupted|canceled)$/, 'the answer broke off'],
   [/^(?:http_401|not_signed_in)$/, 'your session has ended'],
+  [/^http_402$/, 'your credit is used up'],
   [/^http_429$/, 'it is catching up'],
   [/^(?:http_5\d\d|stream_error|local_tool_\w+)$/, 'it has a fault of its own'],
 ];
