@@ -65,7 +65,7 @@ test('a server’s own words decide nothing once the engine has said the kind', 
 
 test('a change that was not made blames only who refused it', () => {
   const cases: [error: string, sentence: string][] = [
-    [REFUSALS.no_permission, 'This mailbox is read-only, so nothing was moved.'],
+    [REFUSALS.no_permission, 'This folder is read-only, so nothing was moved.'],
     [
       DRAFT_IS_SCHEDULED,
       'This message is scheduled to be sent, which only the Outbox can cancel, so nothing was moved.',

@@ -10,7 +10,7 @@ export const ALL_THAT_CLOUD_DOES =
   'In a mailbox that is connected via Tavren, mail can only be archived, starred and marked.';
 export const NO_WAY_BACK = 'In a mailbox that is connected via Tavren, archiving can’t be undone from here.';
 
-const NO_CHANGES = 'This mailbox is read-only';
+const NO_CHANGES = 'This folder is read-only';
 const UNREACHED = 'The mail server can’t be reached';
 const BUSY = 'The mail server is busy';
 
