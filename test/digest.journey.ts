@@ -41,8 +41,13 @@ test('an action of the brief is previewed, booked after one yes and undone, all 
   await scene.signIn();
   const { application } = scene;
   await application.untilShown('Crane');
+  await application.press('Ctrl+J');
+  await application.untilFocusOn('Ask Tavren');
   await openDigest();
   await application.untilShown('Say who meets the inspector');
+  // The next keys scroll it.
+  await application.act({ do: 'click', selector: '[aria-label="Close Tavren assistant"]' });
+  await application.until(`document.activeElement.matches('.brief')`);
   await application.until(`document.querySelector('.digest h3').innerText.endsWith(', Nora')`);
 
   await choose('Preview action');

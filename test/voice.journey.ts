@@ -1,7 +1,7 @@
 /** A sentence is spoken into the microphone, and a letter of it opens in the composer. */
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
@@ -43,7 +43,11 @@ async function inFolder(path: string, letter?: string): Promise<string[]> {
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'voice-journey-'));
-  scene = await startAssistantScene({ among: { env: { CHROMIUM: browserThatHears(WORDS) } } });
+  const userData = join(folder, 'profile');
+  mkdirSync(userData);
+  const bounds = { x: 0, y: 0, width: 960, height: 600 };
+  writeFileSync(join(userData, 'tavren-mail-appearance.json'), JSON.stringify({ 'window.bounds': bounds }));
+  scene = await startAssistantScene({ userData, among: { env: { CHROMIUM: browserThatHears(WORDS) } } });
   const style = `From: ${NORA.name} <${NORA.email}>\r\nTo: bo@two.example\r\nSubject: Ropes`;
   await inFolder('Sent', `${style}\r\n\r\nAhoy Bo, the ropes lie on the pier. Fair winds, Nora\r\n`);
   await scene.connectMailbox();
@@ -96,6 +100,14 @@ test('what was spoken opens as a draft in the user’s tone, and leaves only thr
   assert.equal(server.sent.length, 0);
 
   await application.act({ do: 'type', text: 'ravi@boats.example' });
+  await application.goTo('Message body');
+  await application.press('Control+End', ...Array<string>(7).fill('Enter'));
+  await application.act({ do: 'type', text: 'Nora' });
+  const isLineInSight = `(() => {
+    const { left, bottom } = getSelection().getRangeAt(0).getBoundingClientRect();
+    return document.elementFromPoint(left, bottom - 1)?.closest('[aria-label="Message body"]') != null;
+  })()`;
+  assert.ok(await application.evaluate(isLineInSight));
   assert.match(await application.askToSend(), /To: ravi@boats\.example[^]*Subject: Early boat/);
   assert.equal(server.sent.length, 0);
   await application.act({ do: 'answerDialog', button: 'Send' });

@@ -8,7 +8,7 @@ import { ShieldBadge } from '../assistant/ShieldBadge.tsx';
 import type { OnCompose } from '../composer/draft.ts';
 import { IconButton } from '../design/Button.tsx';
 import type { InboundSelection } from '../mailbox/inboundSelection.ts';
-import { goToRail } from './railPlace.ts';
+import { goToRail, railPlace } from './railPlace.ts';
 import { TavrenPanel } from './TavrenPanel.tsx';
 import { MicPill } from './voice/MicPill.tsx';
 import './assistantRail.css';
@@ -49,6 +49,7 @@ export function AssistantRail(props: AssistantRailProps) {
       data-over-mail
       hidden={!open}
       tabIndex={-1}
+      onFocus={({ relatedTarget }) => railPlace.comeFrom(relatedTarget)}
       onKeyDown={closeByKey}
     >
       <header>

@@ -31,6 +31,10 @@ export const railPlace = {
     });
     goToRail();
   },
+  /** Meanwhile one may have gone on elsewhere in the mail. A button that was clicked there gets no further keys. */
+  comeFrom(place: EventTarget | null): void {
+    if (place instanceof HTMLElement && place.closest('.tavren-main') && !place.matches('button')) opener = place;
+  },
   close(): void {
     if (opener instanceof HTMLElement) leaveFocus(rail(), opener);
     // Where that is gone or covered, the window decides.

@@ -360,44 +360,46 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       {domainNotice && (
         <DomainReview notice={domainNotice} onBack={leaveReview} onSend={() => void sendFromDomain()} onDone={close} />
       )}
-      <Notices state={state} letter={letter} desk={desk} />
-      {domain.isChosen ? (
-        <DomainSender domain={sending.domain} isDisabled={isDisabled} />
-      ) : (
-        <SenderRow
-          draft={draft}
-          accountId={accountId}
-          accounts={accounts}
-          statuses={statuses}
-          isDisabled={isDisabled}
-          onChoose={session.chooseSender}
-        />
-      )}
-      {recipients('to', 'To')}
-      {shownRows.cc && recipients('cc', 'Cc')}
-      {shownRows.bcc && recipients('bcc', 'Bcc')}
-      <div className="composer-row composer-row--subject">
-        <input
-          className="composer-subject"
-          aria-label="Subject"
-          placeholder="Subject"
-          dir="auto"
-          value={draft.subject}
-          readOnly={isDisabled}
-          onChange={(event) => session.writeSubject(event.target.value)}
-          onKeyDown={goOnToText}
-        />
+      <div className="composer-letter">
+        <Notices state={state} letter={letter} desk={desk} />
+        {domain.isChosen ? (
+          <DomainSender domain={sending.domain} isDisabled={isDisabled} />
+        ) : (
+          <SenderRow
+            draft={draft}
+            accountId={accountId}
+            accounts={accounts}
+            statuses={statuses}
+            isDisabled={isDisabled}
+            onChoose={session.chooseSender}
+          />
+        )}
+        {recipients('to', 'To')}
+        {shownRows.cc && recipients('cc', 'Cc')}
+        {shownRows.bcc && recipients('bcc', 'Bcc')}
+        <div className="composer-row composer-row--subject">
+          <input
+            className="composer-subject"
+            aria-label="Subject"
+            placeholder="Subject"
+            dir="auto"
+            value={draft.subject}
+            readOnly={isDisabled}
+            onChange={(event) => session.writeSubject(event.target.value)}
+            onKeyDown={goOnToText}
+          />
+        </div>
+        <ErrorBoundary label="The text of your message">
+          <LetterBody
+            key={`${state.bodyKey} ${isPlain}`}
+            session={session}
+            isPlain={isPlain}
+            isEditable={!isDisabled}
+            isFirst={state.bodyKey === firstBodyKey ? firstField === 'body' : isInText(document.activeElement)}
+          />
+        </ErrorBoundary>
+        <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
       </div>
-      <ErrorBoundary label="The text of your message">
-        <LetterBody
-          key={`${state.bodyKey} ${isPlain}`}
-          session={session}
-          isPlain={isPlain}
-          isEditable={!isDisabled}
-          isFirst={state.bodyKey === firstBodyKey ? firstField === 'body' : isInText(document.activeElement)}
-        />
-      </ErrorBoundary>
-      <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
       <footer className="composer-foot" data-in-passing>
         {isOnlyWaivable && (
           <p className="composer-note composer-note--ask">

@@ -5,6 +5,7 @@ import { afterEach, test } from 'vitest';
 import { AUTH_IPC } from '../../../bridge/channels.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { OpenTavrenAccount, signInToTavren } from './OpenTavrenAccount.tsx';
+import { SignInForm } from './SignInForm.tsx';
 import { tavrenSession } from './tavrenSession.ts';
 
 afterEach(cleanup);
@@ -15,6 +16,7 @@ test('beside a letter that is alone in its window, one signs in over it, also af
     [AUTH_IPC.tavrenAuthState]: () => ({ signedIn: true, platformSessionUsable: false }),
     [AUTH_IPC.tavrenSessionLapse]: () => ({ rail: 'password', reason: 'no_renewal_path', retrying: false }),
     [AUTH_IPC.tavrenRememberState]: () => ({ available: true, remembered: true, email: 'ada@x.example' }),
+    [AUTH_IPC.tavrenLogin]: () => ({ ok: false, reason: 'invalid_credentials' }),
     [AUTH_IPC.tavrenLogout]: (forget: boolean) => signOuts.push(forget),
   });
   render(<OpenTavrenAccount />);
@@ -24,5 +26,10 @@ test('beside a letter that is alone in its window, one signs in over it, also af
   assert.ok(await screen.findByRole('dialog', { name: 'Sign in to Tavren' }));
   assert.equal(screen.getByLabelText<HTMLInputElement>('Email').value, 'ada@x.example');
   assert.deepEqual(signOuts, [false]);
+
+  await act(() => tavrenSession.login('ada@x.example', 'a wrong one', false));
+  assert.ok(screen.getByText(/^Couldn't sign in/));
+  render(<SignInForm suggested="password" />);
+  assert.equal(screen.queryByText(/^Couldn't sign in/), null, 'another form begins without that');
   leave();
 });

@@ -1,5 +1,5 @@
 /** Signs in to Tavren: with a password, or through the browser or a phone that is signed in already. */
-import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react';
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, type FormEvent } from 'react';
 import type { RenderableLink } from '../../../bridge/auth.ts';
 import { PRODUCT_LINKS } from '../../shared/productLinks.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -28,7 +28,11 @@ export function SignInForm({ suggested, session = tavrenSession }: SignInFormPro
   const passwordRef = useRef<HTMLInputElement>(null);
   const browserRef = useRef<HTMLButtonElement>(null);
   const rememberId = useId();
-  useEffect(() => session.forgetError, [session]);
+  useLayoutEffect(() => {
+    // Of another form, which may only be hidden, or gone before it failed.
+    session.forgetError();
+    return session.forgetError;
+  }, [session]);
   const hadLink = useRef(false);
   useEffect(() => {
     // Back from the code, whose button is gone.
