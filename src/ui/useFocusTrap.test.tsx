@@ -98,6 +98,29 @@ test('lands where it is told, or on a dialog that holds nothing to focus', () =>
   assert.ok(document.activeElement === screen.getByRole('dialog'));
 });
 
+test('goes round past a list of tabs that has the focus, and past what is not chosen', () => {
+  function Settings() {
+    const containerRef = useRef<HTMLDivElement>(null);
+    useFocusTrap(containerRef);
+    return (
+      <div ref={containerRef}>
+        <div role="tablist" tabIndex={0}>
+          <button type="button">Tab</button>
+        </div>
+        <div role="radiogroup">
+          <input type="radio" name="view" aria-label="Chosen" defaultChecked />
+          <input type="radio" name="view" aria-label="Other" />
+        </div>
+      </div>
+    );
+  }
+  render(<Settings />);
+  screen.getByText('Tab').focus();
+  assert.ok(pressTab(true));
+  assert.equal(document.activeElement, screen.getByLabelText('Chosen'));
+  assert.ok(pressTab());
+});
+
 test('only the dialog on top has the keyboard, and each gives it back to what it covered', () => {
   function Stack({ open }: { open: string[] }) {
     return (

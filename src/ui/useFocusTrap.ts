@@ -30,8 +30,11 @@ const isReachable = (element: HTMLElement) =>
 const focusableIn = (container: HTMLElement) =>
   [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(isReachable);
 
+/** A list of tabs hands the focus on to the one that has it, and of a choice the keyboard reaches only what is chosen. */
+const PASSED_OVER = '[role="tablist"]:focus-within, [role="radiogroup"]:has(:checked) [type="radio"]:not(:checked)';
+
 function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
-  const focusable = focusableIn(container);
+  const focusable = focusableIn(container).filter((element) => !element.matches(PASSED_OVER));
   const first = focusable[0];
   const last = focusable.at(-1);
   const { activeElement } = document;

@@ -51,7 +51,7 @@ function Conversation(props: MessageReaderProps) {
   useLanding(articleRef, startId);
   useEffect(() => takeAwaitedFocus(articleRef.current), []);
 
-  /** Undefined where no message follows: the key then scrolls the letter, or is the list's. */
+  /** Undefined where no message follows: an arrow then scrolls the letter. */
   const focusing = (message: ReaderMessageVM | undefined) =>
     message &&
     (() => {
@@ -72,9 +72,9 @@ function Conversation(props: MessageReaderProps) {
     // Beside the messages, an answer is what the strip above offers.
     const answered = isInMessage(event.target) ? message : undefined;
     const actions: Record<string, (() => void) | undefined> = {
-      j: focusing(messages[at + 1]),
+      j: focusing(messages[at + 1]) ?? stay,
       ArrowDown: focusing(messages[at + 1]),
-      k: focusing(messages[at - 1]),
+      k: focusing(messages[at - 1]) ?? stay,
       ArrowUp: focusing(messages[at - 1]),
       // A button under the focus has its own Enter.
       Enter: message && !isControl(event.target) ? () => toggle(message.messageId) : undefined,
@@ -274,5 +274,7 @@ function landOn(article: HTMLElement, messageId: string): void {
   if (article.scrollTop < titleHeight) article.scrollTop = 0;
 }
 
+/** Beyond the last message the key would be the list's, and the next one would act on another conversation. */
+const stay = () => {};
 const isInMessage = (target: EventTarget) => (target as Element).closest('[data-message-id]') !== null;
 const isControl = (target: EventTarget) => (target as Element).closest('button, a') !== null;

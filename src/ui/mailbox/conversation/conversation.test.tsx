@@ -99,7 +99,11 @@ test('a conversation is read in order, from the oldest unread message on, and by
   assert.equal(states(), 'a+ b- c- d+');
   assert.deepEqual(replies, ['a']);
   const isClaimed = (key: string) => !fireEvent.keyDown(document.activeElement!, { key });
-  assert.deepEqual(['j', 'j', 'ArrowDown'].map(isClaimed), [true, true, false], 'the last one can be scrolled');
+  assert.deepEqual(
+    ['j', 'j', 'j', 'ArrowDown'].map(isClaimed),
+    [true, true, true, false],
+    'the last one can be scrolled',
+  );
 
   // What arrives joins; what was opened and closed stays so.
   update([...thread, message('e', { read: false })]);
