@@ -118,7 +118,7 @@ export function textOfMarkup(html: string, characterOf = (entity: string) => ent
     .replace(/<(style|script|title|head|xmp|noscript|textarea)\b[^]*?(?:<\/\1\s*>|$)/gi, '')
     .replace(/<br\b[^>]*(?:>|$)|<\/(?:p|div|li|tr|h[1-6]|blockquote|table|pre)\s*>/gi, '\n')
     .replace(/<\/t[dh]\s*>/gi, ' ')
-    .replace(/<\/?[a-z][^>]*(?:>|$)/gi, '')
+    .replace(/<(?:[!?]|\/?[a-z])[^>]*(?:>|$)/gi, '')
     .replace(/&(?:#(\d+)|#x([\da-f]+)|[a-z][a-z\d]*);/gi, (entity, decimal?: string, hex?: string) => {
       const point = decimal ? Number(decimal) : hex ? Number.parseInt(hex, 16) : undefined;
       // Old programs number quotes and dashes as Windows does, where Unicode has control characters.

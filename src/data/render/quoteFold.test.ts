@@ -64,7 +64,7 @@ test('a summary is the first line that someone wrote', () => {
     messageFirstLine({ bodyText, bodyHtml }, undefined, max);
   assert.equal(lineOf('\nKickoff  notes\nBring it.\n\n> old'), 'Kickoff notes');
   assert.equal(
-    lineOf(null, `<head><style>p{}</style></head><div>&zwnj; </div><p>Fresh &amp; new</p>${QUOTE}`),
+    lineOf(null, `<!doctype html><head><style>p{}</style></head><div>&zwnj; </div><p>Fresh &amp; new</p>${QUOTE}`),
     'Fresh & new',
   );
   assert.equal(lineOf('abcdef', null, 4), 'abc…');

@@ -79,7 +79,7 @@ const states = () =>
     .join(' ');
 const letters = () => [...document.querySelectorAll('iframe')].map((frame) => frame.getAttribute('srcdoc')!);
 
-test('a conversation is read in order, from the oldest unread message on, and by keys alone', () => {
+test('a conversation is read in order, from the oldest unread message on, and by keys alone', async () => {
   const replies: string[] = [];
   const thread = ['c', 'a', 'd', 'b'].map((id) => message(id, { read: id !== 'b' }));
   const { update } = show(thread, {
@@ -110,6 +110,12 @@ test('a conversation is read in order, from the oldest unread message on, and by
   assert.equal(states(), 'a+ b- c- d+ e+');
   update(thread, { threadId: 'imap/other' });
   assert.equal(states(), 'a- b+ c- d+');
+
+  const text = within(items()[3]!).getByRole('document');
+  text.focus();
+  fireEvent.keyDown(text, { key: 'Enter' });
+  const summary = screen.getByRole('button', { name: /^Expand message from Writer d/ });
+  await waitFor(() => assert.equal(document.activeElement, summary));
 });
 
 test('a closed letter shows its first line with all characters that its markup names', () => {
