@@ -66,7 +66,7 @@ export function AssistantRail(props: AssistantRailProps) {
         {onCompose && <IconButton icon="compose" label="Compose" onClick={() => onCompose({ kind: 'new' })} />}
         <IconButton icon="close" label="Close Tavren assistant" data-tooltip="Close Tavren · Esc" onClick={onClose} />
       </header>
-      <TavrenPanel {...(platformSessionUsable !== undefined && { platformSessionUsable })} />
+      <TavrenPanel isOpen={open} {...(platformSessionUsable !== undefined && { platformSessionUsable })} />
       {connector && <MicPill key={signInKeyOf(connector)} connector={connector} accountId={accountId} />}
     </aside>
   );

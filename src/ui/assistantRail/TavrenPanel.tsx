@@ -8,9 +8,11 @@ import { goOnInRail } from './railPlace.ts';
 export interface TavrenPanelProps {
   /** False while nobody knows whether the cloud would take the sign-in. */
   platformSessionUsable?: boolean;
+  /** What one has typed to sign in doesn't wait for whoever opens it next. */
+  isOpen?: boolean;
 }
 
-export function TavrenPanel({ platformSessionUsable = true }: TavrenPanelProps) {
+export function TavrenPanel({ platformSessionUsable = true, isOpen = true }: TavrenPanelProps) {
   const { signedIn, probed, probeFailed, sessionLapse, hasBeenSignedIn } = useTavrenSession();
   const isKnown = signedIn || probed || probeFailed;
   useEffect(goOnInRail, [isKnown, signedIn]);
@@ -34,7 +36,7 @@ export function TavrenPanel({ platformSessionUsable = true }: TavrenPanelProps) 
     );
   }
   // The form would be taken away again from whoever has just begun to type.
-  if (!isKnown) return null;
+  if (!isKnown || !isOpen) return null;
   return (
     <div className="assistant-sign-in">
       <TavrenAccount />

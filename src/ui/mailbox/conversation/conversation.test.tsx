@@ -112,7 +112,7 @@ test('a conversation is read in order, from the oldest unread message on, and by
   assert.equal(states(), 'a- b+ c- d+');
 
   const text = within(items()[3]!).getByRole('document');
-  text.focus();
+  act(() => text.focus());
   fireEvent.keyDown(text, { key: 'Enter' });
   const summary = screen.getByRole('button', { name: /^Expand message from Writer d/ });
   await waitFor(() => assert.equal(document.activeElement, summary));
