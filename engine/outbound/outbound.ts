@@ -125,6 +125,8 @@ export function createOutbound(engine: Engine) {
     const finishDeletions = () => folders.finishDeletions(session).catch(() => {});
     session.onLooked(() => {
       void finishDeletions();
+      // After a bad stretch the pause until the next try has grown long.
+      if (changes.hasWork(accountId)) void changesLane.start();
       drafts.forgetDeleted(accountId, isLetterNeeded);
       if (drafts.seesLost(accountId)) void copiesLane.start();
     });
