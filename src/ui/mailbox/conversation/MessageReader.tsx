@@ -87,6 +87,7 @@ function Conversation(props: MessageReaderProps) {
     if (!action) return;
     event.preventDefault();
     action();
+    if (event.key === 'Enter') keepFocus(event);
   }
 
   return (
@@ -212,7 +213,10 @@ function useExpansion(messages: readonly ReaderMessageVM[], startId: string | nu
   return { expanded: state.expanded, openedWithAll, toggle, expandAll };
 }
 
-/** Some controls are gone once they are pressed. Their message then keeps the focus, and the space bar turns its pages. */
+/**
+ * Some controls are gone once they are pressed, and the text is once Enter folds it. Their message then keeps the focus, and
+ * the space bar turns its pages.
+ */
 function keepFocus({ target }: { target: EventTarget }): void {
   const item = (target as Element).closest<HTMLElement>('[data-message-id]');
   requestAnimationFrame(() => {

@@ -79,7 +79,7 @@ const states = () =>
     .join(' ');
 const letters = () => [...document.querySelectorAll('iframe')].map((frame) => frame.getAttribute('srcdoc')!);
 
-test('a conversation is read in order, from the oldest unread message on, and by keys alone', () => {
+test('a conversation is read in order, from the oldest unread message on, and by keys alone', async () => {
   const replies: string[] = [];
   const thread = ['c', 'a', 'd', 'b'].map((id) => message(id, { read: id !== 'b' }));
   const { update } = show(thread, {
@@ -106,6 +106,13 @@ test('a conversation is read in order, from the oldest unread message on, and by
   assert.equal(states(), 'a+ b- c- d+ e+');
   update(thread, { threadId: 'imap/other' });
   assert.equal(states(), 'a- b+ c- d+');
+
+  const text = within(items()[3]!).getByRole('document');
+  act(() => text.focus());
+  fireEvent.keyDown(text, { key: 'Enter' });
+  await waitFor(() =>
+    assert.match(document.activeElement!.getAttribute('aria-label')!, /^Expand message from Writer d/),
+  );
 });
 
 test('a closed letter shows its first line with all characters that its markup names', () => {
