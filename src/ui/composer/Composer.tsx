@@ -159,6 +159,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   // Whoever has read that it may have left can still go on with its text.
   const isInDoubt = progress.kind === 'failed' && progress.reason.cause === 'domain_unknown';
   const isOnItsWay = progress.kind !== 'written' && progress.kind !== 'failed';
+  const hasLeft = progress.kind === 'left';
   const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld || isOnItsWay;
   const drop = useFileDrop(session.addFiles);
   useEffect(() => registerDropZone(sectionRef.current), []);
@@ -344,8 +345,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       {...drop.handlers}
     >
       <header>
-        <h2 aria-level={desk.canFold ? undefined : 1}>{headingOf(opening.mode)}</h2>
-        <SaveNote state={state} />
+        <h2 aria-level={desk.canFold ? undefined : 1}>{hasLeft ? 'Sent' : headingOf(opening.mode)}</h2>
+        {hasLeft ? <span className="composer-save" /> : <SaveNote state={state} />}
         {desk.canFold && <IconButton icon="chevron-down" label="Fold" onClick={desk.fold} />}
         {openPopout && (
           <IconButton
@@ -465,7 +466,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           onDiscard={() =>
             session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
           }
-          note={handOver.line ?? (state.isHeld ? '' : domain.isChosen ? NO_UNDO_FROM_DOMAIN : undoNote())}
+          note={handOver.line ?? (state.isHeld || hasLeft ? '' : domain.isChosen ? NO_UNDO_FROM_DOMAIN : undoNote())}
           domain={<DomainChoice domain={sending.domain} isDisabled={isDisabled} />}
           onReview={() => void sending.review()}
           onSendLater={(time) => void sending.review(time)}
