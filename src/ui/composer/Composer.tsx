@@ -22,7 +22,7 @@ import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { useFocusHeir } from '../design/focusHeir.ts';
 import { registerDropZone } from '../dropGuard.ts';
-import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
+import { claimFocus, isSign, isWriting, moveFocus, type FocusClaim } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
@@ -253,6 +253,16 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     goToText();
   };
 
+  /** Whoever types after a button of the footer means the text, where the key then arrives. */
+  const writeOn = ({ nativeEvent, currentTarget: footer }: KeyboardEvent) => {
+    const { target } = nativeEvent;
+    if (target instanceof HTMLButtonElement && footer.contains(target) && isSign(nativeEvent)) goToText();
+  };
+  const attach = async () => {
+    const { fulfil } = claimFocus();
+    await session.pickFiles();
+    if (!isWriting()) fulfil(goToText);
+  };
   const undo = async () => {
     const { fulfil } = claimFocus();
     await sending.undo();
@@ -399,7 +409,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         />
       </ErrorBoundary>
       <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
-      <footer className="composer-foot" data-in-passing>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus */}
+      <footer className="composer-foot" data-in-passing onKeyDown={writeOn}>
         {isOnlyWaivable && (
           <p className="composer-note composer-note--ask">
             {waivable.includes('no_to') && (
@@ -459,7 +470,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           canSend={blocker === null && !isDisabled && !isInDoubt}
           isDisabled={isDisabled}
           laterProblem={domain.isChosen ? NO_LATER_FROM_DOMAIN : isCloud ? NO_LATER_IN_CLOUD : undefined}
-          onAttach={() => void session.pickFiles()}
+          onAttach={() => void attach()}
           onTemplate={insertTemplate}
           onToggleFormat={session.toggleFormat}
           onMakeFormatDefault={makeFormatDefault}
