@@ -42,7 +42,7 @@ const PARTS_OF_STEPS = [
 ];
 const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']);
 /** A blank presses the button that has the focus. */
-const isSign = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
+export const isSign = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
   key.length === 1 && !ctrlKey && !metaKey && !(key === ' ' && target instanceof HTMLButtonElement);
 /** The last step was a letter. In a field, the next one may be meant for the same word. */
 let isInWord = false;

@@ -489,6 +489,8 @@ export function drawFileBox(view: FileBoxView) {
     if (event.key === 'Escape') return tell({ kind: 'cancelled' });
     if (event.repeat && event.key === 'Enter') return event.preventDefault();
     const isInList = document.activeElement === list;
+    // The next folder's names begin anew.
+    if (event.key === 'Enter' || event.key === 'Backspace') typed = '';
     const step = { ArrowDown: 1, ArrowUp: -1, PageDown: 10, PageUp: -10 }[event.key];
     if (event.key === 'Enter' && document.activeElement === name) finish();
     else if (event.key === 'Enter' && isInList) {

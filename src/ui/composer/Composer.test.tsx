@@ -247,6 +247,8 @@ test('dropped files join the letter; a dragged conversation does not', async () 
   assert.equal(screen.getByRole('alert').textContent, '"film.mov" is too large (max 18.8 MB).');
   await press('Remove plan.pdf (3 B)');
   assert.ok(document.activeElement === button('Attach a file'));
+  fireEvent.keyDown(button('Attach a file'), { key: 'x' });
+  assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }), 'who types writes on');
 });
 
 test('a letter that has left takes its bar along, also when its review opened under the pointer', async () => {

@@ -22,7 +22,7 @@ import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { useFocusHeir } from '../design/focusHeir.ts';
 import { registerDropZone } from '../dropGuard.ts';
-import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
+import { claimFocus, isSign, isWriting, moveFocus, type FocusClaim } from '../focus.ts';
 import { later } from '../later.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
@@ -159,6 +159,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   // Whoever has read that it may have left can still go on with its text.
   const isInDoubt = progress.kind === 'failed' && progress.reason.cause === 'domain_unknown';
   const isOnItsWay = progress.kind !== 'written' && progress.kind !== 'failed';
+  const hasLeft = progress.kind === 'left';
   const isDisabled = ending.kind === 'closing' || ending.kind === 'discarding' || state.isHeld || isOnItsWay;
   const drop = useFileDrop(session.addFiles);
   useEffect(() => registerDropZone(sectionRef.current), []);
@@ -252,6 +253,16 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     goToText();
   };
 
+  /** Whoever types after a button of the footer means the text, where the key then arrives. */
+  const writeOn = ({ nativeEvent, currentTarget: footer }: KeyboardEvent) => {
+    const { target } = nativeEvent;
+    if (target instanceof HTMLButtonElement && footer.contains(target) && isSign(nativeEvent)) goToText();
+  };
+  const attach = async () => {
+    const { fulfil } = claimFocus();
+    await session.pickFiles();
+    if (!isWriting()) fulfil(goToText);
+  };
   const undo = async () => {
     const { fulfil } = claimFocus();
     await sending.undo();
@@ -344,8 +355,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       {...drop.handlers}
     >
       <header>
-        <h2 aria-level={desk.canFold ? undefined : 1}>{headingOf(opening.mode)}</h2>
-        <SaveNote state={state} />
+        <h2 aria-level={desk.canFold ? undefined : 1}>{hasLeft ? 'Sent' : headingOf(opening.mode)}</h2>
+        {hasLeft ? <span className="composer-save" /> : <SaveNote state={state} />}
         {desk.canFold && <IconButton icon="chevron-down" label="Fold" onClick={desk.fold} />}
         {openPopout && (
           <IconButton
@@ -400,7 +411,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         </ErrorBoundary>
         <FileShelf letter={draft} coming={state.coming} isDisabled={isDisabled} onRemove={session.removeFile} />
       </div>
-      <footer className="composer-foot" data-in-passing>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus */}
+      <footer className="composer-foot" data-in-passing onKeyDown={writeOn}>
         {isOnlyWaivable && (
           <p className="composer-note composer-note--ask">
             {waivable.includes('no_to') && (
@@ -460,14 +472,14 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
           canSend={blocker === null && !isDisabled && !isInDoubt}
           isDisabled={isDisabled}
           laterProblem={domain.isChosen ? NO_LATER_FROM_DOMAIN : isCloud ? NO_LATER_IN_CLOUD : undefined}
-          onAttach={() => void session.pickFiles()}
+          onAttach={() => void attach()}
           onTemplate={insertTemplate}
           onToggleFormat={session.toggleFormat}
           onMakeFormatDefault={makeFormatDefault}
           onDiscard={() =>
             session.isPristine() && opening.mode.kind !== 'draft' ? void session.close() : session.askDiscard()
           }
-          note={handOver.line ?? (state.isHeld ? '' : domain.isChosen ? NO_UNDO_FROM_DOMAIN : undoNote())}
+          note={handOver.line ?? (state.isHeld || hasLeft ? '' : domain.isChosen ? NO_UNDO_FROM_DOMAIN : undoNote())}
           domain={<DomainChoice domain={sending.domain} isDisabled={isDisabled} />}
           onReview={() => void sending.review()}
           onSendLater={(time) => void sending.review(time)}

@@ -36,12 +36,13 @@ beforeEach(() => {
   startWindow();
 });
 
-function startWindow(): void {
+function startWindow(canFold = true): void {
   host = createComposerHost((...request) => (desk.open(...request), true));
   desk = createLetterDesk(
     {
       ...post.portsOf('window', (news) => desk.hear(news)),
       host,
+      canFold,
       writerId: 'window',
       sanitize: (html) => html,
       activeAccountId: () => 'ann',
@@ -462,6 +463,23 @@ test('a letter that the Outbox has taken says so and goes', async () => {
   assert.deepEqual([stack(), post.outbox.length], [['First in_outbox'], 1]);
   await pass(4000);
   assert.deepEqual(stack(), []);
+});
+
+test('a letter in a window of its own leaves it once it is sent, and stays while it waits in the Outbox', async () => {
+  undoMs = 5000;
+  startWindow(false);
+  await send('First');
+  await desk.close(open());
+  assert.match(open().session.snapshot().notice!, /about to be sent/);
+  await pass(6500);
+  assert.deepEqual([stack(), open().session.snapshot().notice], [['[First left]'], null]);
+  await pass(4000);
+  assert.deepEqual(stack(), []);
+
+  post.outcome = { ok: false, rejectedReason: 'engine_unavailable' };
+  await send('Second');
+  await pass(11_000);
+  assert.deepEqual(stack(), ['[Second in_outbox]']);
 });
 
 test.for([

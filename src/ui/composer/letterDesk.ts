@@ -273,8 +273,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   }
 
   function sayFarewell(letter: OpenLetter): void {
-    // Whoever reads what came of it closes it.
-    if (unfoldedLetter() === letter) return;
+    // Whoever reads what came of it closes it. A window that holds nothing else goes with a letter that has left.
+    const isAlone = !canFold && progressOf(letter) === 'left';
+    if (unfoldedLetter() === letter && !isAlone) return;
     overdue.add(letter);
     dropOverdue();
   }

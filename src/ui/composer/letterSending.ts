@@ -101,6 +101,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
   pending.subscribe(() => {
     isByItself ||= pending.snapshot().phase === 'pending';
     session.hold(pending.snapshot().phase !== 'idle');
+    if (pending.snapshot().phase !== 'pending' && session.snapshot().notice === NOT_CLOSED) session.say(null);
     progress.renew();
   });
   subscribe(progress.renew);

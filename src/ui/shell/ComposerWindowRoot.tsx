@@ -1,5 +1,5 @@
 /** The page of a window that holds one letter and nothing else. */
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
@@ -31,6 +31,15 @@ export function ComposerWindowRoot({ draftId }: ComposerWindowRootProps) {
   const { accounts, accountStatuses } = useAccounts();
   const desk = useLetterDesk({ tasks, mailboxInView: () => null, isAlone: true, onCleared: closeWindow });
   const letter = useSyncExternalStore(desk.subscribe, () => desk.snapshot().unfolded);
+  /** Once it is on its way nothing in it has the focus. */
+  const closeByKey = useEffectEvent(({ key, target, defaultPrevented }: KeyboardEvent) => {
+    if (letter && key === 'Escape' && target === document.body && !defaultPrevented) void desk.close(letter);
+  });
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => closeByKey(event);
+    document.addEventListener('keydown', press);
+    return () => document.removeEventListener('keydown', press);
+  }, []);
   const [isSearched, setSearched] = useState(false);
   useEffect(() => {
     const look = async () => {

@@ -1,7 +1,7 @@
 /** The formatting toolbar: one stop for the Tab key, arrow keys within it. The text keeps its selection and its cursor. */
 import { Fragment, useLayoutEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { IconButton } from '../../design/Button.tsx';
-import { leaveFocus, moveFocus } from '../../focus.ts';
+import { isSign, leaveFocus, moveFocus } from '../../focus.ts';
 import { modKeyHere } from '../../modifierKey.ts';
 import { PICTURE_TYPES } from './bodyRules.ts';
 import { TableMenu, TextColourMenu } from './FormatMenus.tsx';
@@ -41,9 +41,8 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
   });
 
   const takeKey = (event: KeyboardEvent) => {
-    const isWriting = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey;
     // Whoever types means the text, where the key then arrives.
-    if (isWriting) return letter?.takeCursor();
+    if (isSign(event.nativeEvent)) return letter?.takeCursor();
     const buttons = [...barRef.current!.querySelectorAll<HTMLButtonElement>('button:enabled')];
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const steps: Record<string, number> = {

@@ -114,8 +114,9 @@ test('a conversation is read in order, from the oldest unread message on, and by
   const text = within(items()[3]!).getByRole('document');
   act(() => text.focus());
   fireEvent.keyDown(text, { key: 'Enter' });
-  const summary = screen.getByRole('button', { name: /^Expand message from Writer d/ });
-  await waitFor(() => assert.equal(document.activeElement, summary));
+  await waitFor(() =>
+    assert.match(document.activeElement!.getAttribute('aria-label')!, /^Expand message from Writer d/),
+  );
 });
 
 test('a closed letter shows its first line with all characters that its markup names', () => {
