@@ -41,7 +41,7 @@ import { useListPrefs } from './threadList/listPrefs.ts';
 import { shortcutsSheet } from './triage/KeyboardShortcuts.tsx';
 import { useMailboxKeys } from './useMailboxKeys.ts';
 import { useMinuteClock } from './useMinuteClock.ts';
-import { leaveFocus, moveFocus } from '../focus.ts';
+import { leaveFocus, selectWords } from '../focus.ts';
 import type { WrittenLettersStore } from './writtenLetters.ts';
 
 export interface ClassicViewProps {
@@ -146,7 +146,7 @@ export function ClassicView(props: ClassicViewProps) {
       },
       onShowShortcuts: () => shortcutsSheet.set(true),
       onCompose: composeNew,
-      onSearch: () => moveFocus(searchRef.current),
+      onSearch: () => selectWords(searchRef.current),
       onUndo: mailbox.triage.undoLast,
       onFoldedLetters: goToNextBar,
       onBackToList() {
