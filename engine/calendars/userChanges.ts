@@ -70,6 +70,8 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     const desk: Desk = { session, source, isTooLate: false, isSent: false, isOnlyThere: false };
     const key = JSON.stringify([accountId, store.find(accountId, eventId)?.eventId ?? eventId]);
     const turn = inTurn(key, () => work(desk));
+    // Nobody may know what became of it. As soon as the server can be asked, the calendar shows that.
+    turn.catch(() => desk.isSent && session.look());
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<never>((_, reject) => {
       timer = setTimeout(() => {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import type { EngineEvent } from '../../src/engine/events.ts';
+import { until } from '../../tools/until.ts';
 import { type CalendarDoor, openCalendarDoor } from '../../tools/calendarDoor.ts';
 import { type CalendarServer, type CalendarServers, startCalendarServers } from '../../tools/calendarServers.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
@@ -577,13 +578,10 @@ test('after a lost answer it is known what became of the change, and no event is
     faults(['DELETE', 'loses the answer']);
     assert.equal(await remove(engine, arrived!), null);
 
-    let hasWritten = false;
-    door.fault = (request) => {
-      if (hasWritten) return 'loses the request';
-      hasWritten = request.startsWith('PUT');
-      return hasWritten ? 'loses the answer' : undefined;
-    };
+    const broken: ReturnType<CalendarDoor['fault']>[] = ['loses the answer', ...Array(2).fill('loses the request')];
+    door.fault = (request) => (request.startsWith('PUT') || broken.length < 3 ? broken.shift() : undefined);
     assert.equal(await create(engine, newEvent('evt-3', 'unsure')), CALENDAR_REFUSALS.unsure);
+    await until('it shows by itself', async () => (await titles(engine)).includes('unsure'));
     engine.kill();
     faults();
     const next = await startWith(door, store);

@@ -98,7 +98,7 @@ export function RuleForm({ accountId, desk, form, isLocal, canBeOff, canStar, is
         <legend>New messages that match all of this</legend>
         <TextField {...text('from', 'From (comma-separated)')} {...(fault && { error: fault })} />
         <TextField {...text('senderDomain', 'Sender domain')} placeholder="example.org" />
-        <TextField {...text('subjectWords', 'Subject words (comma-separated)')} />
+        <TextField {...text('subjectWords', 'Subject contains (comma-separated)')} />
         <Checkbox
           label="Has attachment"
           isChecked={draft.hasAttachment}
