@@ -112,6 +112,9 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     if (!intentToken) return (fail(place, NO_TOKEN), null);
     const answer = await sendWrite(wired, write, { operationId, intentToken });
     if (answer.ok) return answer;
+    const changed = typeof place === 'string' ? snapshot().composer?.initial.original : place;
+    // Its details would go on offering to change it.
+    if (changed && answer.reason === CALENDAR_REFUSALS.gone) calendar.forget(changed);
     fail(place, writeErrorCopy(answer.reason));
     // The calendar shows what is true by now.
     if (MAY_HAVE_CHANGED.has(answer.reason)) void calendar.read(true);
