@@ -1,6 +1,8 @@
 /** Exports a mailbox into a file. The work outlives the view that began it, which finds it again here. */
 import type { MboxExportProgress, MboxExportResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { knownAccount, knownStatuses } from '../accountsHub/accountsHub.ts';
+import { fetchedMailboxes } from '../mailbox/threadList/listCondition.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { exportFailureText } from '../bridge/exportWords.ts';
@@ -40,10 +42,12 @@ const FIRST: MailboxExportState = {
 
 const failed = (reason: string): Feedback => ({ isFault: true, text: `Export failed: ${reason}` });
 
-export function describeExport(result: MboxExportResult): Feedback {
+const REST_IS_MISSING = ' The mailbox is still being fetched: the rest of its mail is not in the file.';
+
+export function describeExport(result: MboxExportResult, isPart = false): Feedback {
   if (result.ok) {
     const missing = result.bodiesMissing > 0 ? ` ${result.bodiesMissing} had no body stored.` : '';
-    return { isFault: false, text: `Exported ${result.messages} messages.${missing}` };
+    return { isFault: isPart, text: `Exported ${result.messages} messages.${missing}${isPart ? REST_IS_MISSING : ''}` };
   }
   if (result.canceled) return { isFault: false, text: 'Export cancelled.' };
   return failed(exportFailureText(result.reason, 'Please try again.'));
@@ -84,8 +88,10 @@ export function createMailboxExport(bridge: () => MailboxExportBridge) {
       change({ isRunning: true, progress: null, choice: { accountId, folder }, outcome: null });
       const stopListening = bridge().onProgress((progress) => change({ progress }));
       try {
+        const account = knownAccount(accountId);
+        const isPart = account !== undefined && accountId in fetchedMailboxes([account], knownStatuses());
         const result = await bridge().startMbox({ accountId, ...(folder && { folder }) });
-        end(describeExport(result));
+        end(describeExport(result, isPart));
       } catch (error) {
         end(failed(shownFailure(error, 'the application did not answer')));
       } finally {

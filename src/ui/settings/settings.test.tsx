@@ -128,6 +128,7 @@ test('an export says how it ended, and never claims one that failed', async () =
     [{ ok: false, reason: 'ENOSPC: no space left on device, write' }, 'Export failed: The disk is full.'],
   ];
   for (const [result, text] of outcomes) assert.equal(describeExport(result).text, text);
+  assert.match(describeExport(outcomes[0]![0], true).text, /still being fetched/);
 
   let listeners = 0;
   const exporting = createMailboxExport(() => ({

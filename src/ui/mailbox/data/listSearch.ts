@@ -15,6 +15,7 @@ import type { ListScopeSelection } from '../listScope.ts';
 import type { CloudSearch } from './mailList.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import {
+  MOST_FOUND,
   SEARCH_UNAVAILABLE,
   searchRequestOf,
   searchScopeLine,
@@ -182,13 +183,15 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
   if (!term)
     return { rows: null, isComplete: false, isOver: false, warning: null, isFromAllFolders: false, scopeLine: null };
   const hasFailed = failedTerm === term;
+  const scopeLine = searchScopeLine(scope, selection, cloudSearch?.mailboxes);
+  const isCut = isComplete && answer.headers.length >= MOST_FOUND;
   return {
     rows,
     isComplete,
     isOver: (isComplete || hasFailed || scope === null) && (!cloudSearch || (isFoundInCloud && cloudSearch.isOver)),
     warning: isComplete ? answer.warning : null,
     isFromAllFolders: !hasFailed && scope?.folder === null,
-    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : searchScopeLine(scope, selection, cloudSearch?.mailboxes),
+    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : isCut ? `${scopeLine}: the newest ${MOST_FOUND}` : scopeLine,
   };
 }
 

@@ -32,10 +32,13 @@ export function searchScopeOf(
   return folders.size === 1 ? scope(reads, item.mergedReads[0]!.folder) : null;
 }
 
+/** The newest ones. */
+export const MOST_FOUND = 100;
+
 export const searchRequestOf = ({ accountIds, folder }: ClassicSearchScope, query: string): SearchRequest => ({
   accountId: accountIds[0]!,
   query,
-  limit: 100,
+  limit: MOST_FOUND,
   ...(accountIds.length > 1 && { accountIds: [...accountIds] }),
   ...(folder !== null && { folder }),
 });

@@ -167,14 +167,19 @@ function placesOf(items: readonly FolderTreeItem[], above: readonly string[] = [
 
 const wholeName = ({ path, label }: Pick<Place, 'path' | 'label'>) => (path ? `${path} / ${label}` : label);
 
-/** What begins with the letters comes before what only has them somewhere. Else the order stays. */
+/** What is called so comes before what only begins with the letters, and that before what has them somewhere. */
 function byNearness(text: string): (one: Place, other: Place) => number {
   const wanted = text.trim().toLowerCase();
   const distance = (place: Place) => {
-    if (wanted === '') return 0;
-    const name = place.label.toLowerCase();
-    if (name.startsWith(wanted)) return 0;
-    return name.includes(wanted) ? 1 : wholeName(place).toLowerCase().includes(wanted) ? 2 : 3;
+    const [name, whole] = [place.label, wholeName(place)].map((each) => each.toLowerCase());
+    const checks = [
+      wanted === '' || name === wanted || whole === wanted,
+      name!.startsWith(wanted),
+      name!.includes(wanted),
+      whole!.includes(wanted),
+      true,
+    ];
+    return checks.indexOf(true);
   };
   return (one, other) => distance(one) - distance(other);
 }

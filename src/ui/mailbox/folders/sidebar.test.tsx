@@ -300,9 +300,15 @@ test('mail moves to the folder that was typed, and never to junk by mistake', ()
   };
   type('cau');
   type('au');
+  type('auc');
   type('nowhere');
   type('junk');
-  assert.deepEqual(picked.splice(0), [{ custom: 'Clients/AU' }, { custom: 'Auctions' }, 'spam']);
+  assert.deepEqual(picked.splice(0), [
+    { custom: 'Clients/AU' },
+    { custom: 'Clients/AU' },
+    { custom: 'Auctions' },
+    'spam',
+  ]);
   view.unmount();
 
   show({ folders: [], onJunk: () => picked.push('told') });

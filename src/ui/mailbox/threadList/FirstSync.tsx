@@ -23,7 +23,7 @@ export function FirstSync({ accounts, statuses }: FirstSyncProps) {
     <ListStatus
       tone="progress"
       title={FIRST_SYNC_IN_PROGRESS_LABEL}
-      text={done > 0 ? `The newest mail${whose} is here and can be answered.` : `The newest mail${whose} comes first.`}
+      text={done > 0 ? `What is here${whose} can be read and answered.` : `The newest mail${whose} comes first.`}
       done={done}
       // Its figure changes every few seconds: who listens is told once.
       aria-live="off"
