@@ -6,6 +6,7 @@ import * as z from 'zod';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { isOneOf } from '../../../bridge/values.ts';
 import type { LongText } from '../../engine/longText.ts';
+import { formatDate } from '../../pim/headers.ts';
 import { canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import {
   describeCalendar,
@@ -16,7 +17,7 @@ import {
   type SendSource,
 } from '../../shared/sending/dialogText.ts';
 import { parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/domainSend.ts';
-import { mailboxLabel as shown, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
+import { headOf, mailboxLabel as shown, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
 import { letterName, table } from '../schemas.ts';
 import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
@@ -119,14 +120,22 @@ function hiddenRecipients({ to, cc, bcc, answersTo = [] }: Recipients): Reading 
   return isTooLong ? refuse('unreadable_recipients', UNREADABLE_RECIPIENTS_PROMPT) : undefined;
 }
 
+/** Its readers sort by it, and are not to see when it was written. */
+function datedAt(message: string, atMs: number): string {
+  const head = headOf(message);
+  const dated = head.replace(/^Date:.*(?:\r?\n[ \t].*)*/im, () => `Date: ${formatDate(new Date(atMs))}`);
+  return dated + message.slice(head.length);
+}
+
 export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
   const { gate, ledger, serializer, describeAccount, now = Date.now, audit = () => {} } = deps;
 
   async function readNative(request: Record<string, unknown>, source: SendSource): Promise<Reading> {
     const { data } = NATIVE.safeParse(request);
     if (!data) return BAD_REQUEST;
-    const { accountId, draftId, rfc822, fromIdentity, sendAt } = data;
+    const { accountId, draftId, fromIdentity, sendAt } = data;
     if (sendAt !== undefined && scheduleTimeProblem(sendAt, now()) !== null) return BAD_REQUEST;
+    const rfc822 = sendAt === undefined ? data.rfc822 : datedAt(data.rfc822, sendAt);
     // Read before the files are put in: that is much faster, and no file can bring a header or a line of its own.
     const read = parseRfc822Headers(rfc822);
     if (!read.ok) return refuse('unreadable_recipients', UNREADABLE_RECIPIENTS_PROMPT);

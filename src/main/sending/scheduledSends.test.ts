@@ -9,6 +9,7 @@ import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { createFakeWindow } from '../fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
+import { formatDate } from '../../pim/headers.ts';
 import { sha256Hex } from './digests.ts';
 import { SCHEDULED_SEND_GRACE_MS } from './scheduledSends.ts';
 import { createSending } from './sending.ts';
@@ -100,7 +101,8 @@ const refused = (rejectedReason: string, error?: string) => ({
 
 test('the engine gets the confirmed letter for the confirmed time, once', async () => {
   const { confirm, schedule, commands, told } = setUp();
-  const token = await confirm();
+  const token = await confirm({ sendAt: LATER, rfc822: `Date: Thu, 01 Jan 1970 00:00:00 +0000\r\n${MESSAGE}` });
+  const dated = `Date: ${formatDate(new Date(LATER))}\r\n${MESSAGE}`;
   const confirmExpiresAt = LATER + SCHEDULED_SEND_GRACE_MS;
   assert.deepEqual(await schedule(token), { ok: true, sendAt: LATER, confirmExpiresAt });
   const expected: Command<'schedule_send'> = {
@@ -108,8 +110,8 @@ test('the engine gets the confirmed letter for the confirmed time, once', async 
     request_id: 1,
     account_id: 'acc:a',
     draft_id: 'd',
-    rfc822: MESSAGE,
-    intent: `${token};sha256=${sha256Hex(MESSAGE)}`,
+    rfc822: dated,
+    intent: `${token};sha256=${sha256Hex(dated)}`,
     send_at_ms: LATER,
     confirm_expires_ms: confirmExpiresAt,
     subject: 'Boats',
