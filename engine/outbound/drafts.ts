@@ -322,10 +322,12 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       return isAmong(there, latest) && !there.some(isForeign) && one.get(accountId, draftId)?.sha256 === draft.sha256;
     },
 
-    /** What was deleted, also elsewhere, leaves no text here. */
+    /** What was deleted, also elsewhere, leaves no text here. Whoever has it open still hears of it. */
     forgetDeleted(accountId: string, isNeeded: (accountId: string, draftId: string) => boolean): void {
       for (const draft of all.all(accountId)) {
-        if (!isNeeded(accountId, draft.draft_id) && isDeleted(draft)) forget.run(accountId, draft.draft_id);
+        if (isNeeded(accountId, draft.draft_id) || !isDeleted(draft)) continue;
+        forget.run(accountId, draft.draft_id);
+        engine.emit({ event: 'draft_gone', account_id: accountId, draft_id: draft.draft_id });
       }
     },
 

@@ -82,6 +82,8 @@ test('a draft that was deleted, here or elsewhere, leaves no text behind, and co
   await trial.look();
   const held = () => readQueue('SELECT draft_id FROM draft WHERE rfc822 IS NOT NULL').join();
   await until('only one is left here', () => held() === 'Kept');
+  const told = trial.engine.events.flatMap((event) => (event.event === 'draft_gone' ? event.draft_id : []));
+  assert.deepEqual(told.sort(), ['Deleted', 'Trashed']);
   await save('Deleted');
   await trial.engine.afterRests('it is there again', async () => (await inDrafts()).includes('Deleted Hello'));
 });

@@ -123,6 +123,7 @@ export function createMailboxReader(
     await client.noop();
     const mailbox = openMailbox(client);
     const uidValidity = String(mailbox.uidValidity);
+    const { uidNext: toldNext = 0 } = mailbox;
     const highestModseq = client.enabled.has('CONDSTORE') && !mailbox.noModseq ? mailbox.highestModseq : undefined;
     let progress = store.progress(ref);
     if (progress && progress.uidValidity !== uidValidity) {
@@ -182,7 +183,8 @@ export function createMailboxReader(
     publishProgress(ref, {
       ...reached,
       lookedMs: reached.isComplete && !hasGivenUp(path) ? startedMs : undefined,
-      uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), progress.uidNext),
+      // What came and went since the last look has had a number too.
+      uidNext: fresh.reduce((next, uid) => Math.max(next, uid + 1), Math.max(progress.uidNext, toldNext)),
       // Not what the rows say: one that changed meanwhile may be ahead of new mail that was not among them.
       highestModseq: highestModseq === undefined ? null : String(highestModseq > (since ?? 0n) ? highestModseq : since),
     });

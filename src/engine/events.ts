@@ -255,6 +255,8 @@ interface Pushes {
   };
   local_rule_error: { account_id: AccountId; rule_id: number | null; message_id: string | null; error: string };
   offline_op_failed: OfflineOpFailure;
+  /** Another program has sent it or thrown it away, or the user has moved it. */
+  draft_gone: { account_id: AccountId; draft_id: string };
   send_warnings: { account_id: AccountId; warnings: unknown[]; request_id?: number };
   contacts_changed: { account_id: AccountId };
   calendar_sync_status: {

@@ -413,6 +413,12 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       </div>
       {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus */}
       <footer className="composer-foot" data-in-passing onKeyDown={writeOn}>
+        {state.isGone && (
+          <p className="composer-note composer-note--fault" role="alert">
+            This draft is no longer in Drafts: another program has sent it or thrown it away. If you send it here too,
+            it may arrive twice.
+          </p>
+        )}
         {isOnlyWaivable && (
           <p className="composer-note composer-note--ask">
             {waivable.includes('no_to') && (

@@ -72,6 +72,8 @@ export interface ComposerState {
   overrides: SendOverrides;
   /** It was confirmed, and stays as it is until it is sent or taken back. */
   isHeld: boolean;
+  /** Another program has taken it out of Drafts, and may have sent it. */
+  isGone: boolean;
   ending: Ending;
 }
 
@@ -365,6 +367,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     hear(news: DraftNews): void {
       if (!isOver()) elsewhere.hear(news);
     },
+    noteGone: (): void => change({ isGone: true }),
 
     /** Offers what an earlier run could not put away, or what waits on this computer to be sent. */
     async lookForRest(declined: ReadonlySet<string>): Promise<void> {
@@ -538,6 +541,7 @@ function firstState(draft: ComposerDraft, { accountId, coming }: Opening): Compo
     notice: null,
     overrides: {},
     isHeld: false,
+    isGone: false,
     ending: OPEN,
   };
 }

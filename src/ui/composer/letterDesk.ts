@@ -490,6 +490,12 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       } else for (const { session } of snapshot().letters) session.hear(news);
     },
 
+    /** It is no longer in its mailbox. */
+    noteGone(accountId: AccountId, draftId: string): void {
+      const letter = withDraft(draftId);
+      if (letter?.session.snapshot().accountId === accountId) letter.session.noteGone();
+    },
+
     /** Whether a confirmed letter would be lost sight of with this window. */
     isHolding: (): boolean =>
       snapshot().letters.some(

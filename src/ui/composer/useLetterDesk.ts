@@ -78,6 +78,13 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   useEffect(() => desk.know(facts), [desk, facts]);
   useEffect(() => getBridge().compose.onDraftNews(desk.hear), [desk]);
   useEffect(
+    () =>
+      getBridge().live.onEngineEvent((event) => {
+        if (event.event === 'draft_gone') desk.noteGone(event.account_id, event.draft_id);
+      }),
+    [desk],
+  );
+  useEffect(
     () => onMailboxRemoved((accountId, movedTo) => movedTo !== undefined && desk.followMailbox(accountId, movedTo)),
     [desk],
   );
