@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
+import { UNAVAILABLE_FILE } from '../../src/engine/notices.ts';
 import { MAX_FILE_BYTES } from '../../src/engine/frames.ts';
 import type { MessageModel } from '../../src/engine/mail.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
@@ -35,6 +36,10 @@ const letter = (subject: string, body: string, type = 'multipart/mixed; boundary
 const SMALL = letter(
   'Small',
   `--b\r\n\r\nHello\r\n${file('image/png', 'kite.png', 'base64', inBase64(PICTURE))}${file('text/plain; charset=iso-8859-1', 'names.txt', 'quoted-printable', 'J=FCrgen=\r\n and Bo')}--b--\r\n`,
+);
+const EXPORTED = SMALL.replaceAll('Small', 'Imported').replace(
+  '--b--',
+  `${file('application/pdf', 'quay.pdf', '7bit', UNAVAILABLE_FILE)}--b--`,
 );
 const LETTERS: [source: string, files: Buffer[]][] = [
   // As it was sent: a text keeps its character set.
@@ -130,14 +135,13 @@ test('brings each file as its sender had it, and the message as it travelled, fr
   assert.deepEqual(await fetch('another', '1').then(({ ok, error }) => [ok, error]), [false, 'not_found']);
 
   const path = join(server.folder, 'old.mbox');
-  writeFileSync(
-    path,
-    `From bo Thu Jan  1 00:00:00 2026\n${SMALL.replaceAll('Small', 'Imported').replaceAll('\r', '')}\n`,
-  );
+  writeFileSync(path, `From bo Thu Jan  1 00:00:00 2026\n${EXPORTED.replaceAll('\r', '')}\n`);
   await engine.ask({ command: 'start_import', account_id, source: path });
   const kept = (await messages()).find(({ subject }) => subject === 'Imported')!;
   const { data_base64 } = await fetch(kept.message_id, kept.attachments[0]!.attachment_id);
   assert.deepEqual(Buffer.from(data_base64, 'base64'), PICTURE);
+  const lost = await fetch(kept.message_id, kept.attachments[2]!.attachment_id);
+  assert.match(lost.error!, /left out when the message was exported/);
 });
 
 test('a file comes whole as long as one answer has room for it', async () => {

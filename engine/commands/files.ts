@@ -7,7 +7,7 @@ import { createHash } from 'node:crypto';
 import type { ImapFlow } from 'imapflow';
 import type { ExtractedFile, FileAnswer } from '../../src/engine/events.ts';
 import { MAX_FILE_BYTES } from '../../src/engine/frames.ts';
-import { STILL_ON_ITS_WAY } from '../../src/engine/notices.ts';
+import { STILL_ON_ITS_WAY, UNAVAILABLE_FILE } from '../../src/engine/notices.ts';
 import { createImportedMail } from '../import/importedMail.ts';
 import { readFile } from '../mime/bodyText.ts';
 import { detectType } from '../mime/detectedType.ts';
@@ -25,6 +25,8 @@ const KEPT_MS = 60_000;
 const MOST_LISTED = 200;
 
 const notFound = () => new ServerFailure('not_found', 'not_found');
+const notExported = () =>
+  new ServerFailure('not_found', 'not_found: this file was left out when the message was exported');
 
 export function createFilesFamily(engine: Engine): CommandFamily {
   const { store, accounts, database, after } = engine;
@@ -68,6 +70,7 @@ export function createFilesFamily(engine: Engine): CommandFamily {
     const pick = (root: Parameters<typeof readFile>[0] | undefined) => {
       const bytes = root && readFile(root, attachmentId);
       if (!bytes) throw notFound();
+      if (bytes.length < 100 && bytes.toString('latin1').trim() === UNAVAILABLE_FILE) throw notExported();
       return bytes;
     };
     const [part] = attachmentId.split('~') as [string];

@@ -3,6 +3,7 @@
  * guards itself against mail.
  */
 import type { AttachmentRef, EmailAddress, MessageModel } from '../../src/engine/mail.ts';
+import { UNAVAILABLE_FILE } from '../../src/engine/notices.ts';
 import { formatAddressList, quotedName } from '../../src/pim/addresses.ts';
 import {
   encodeHeaderWord,
@@ -14,7 +15,6 @@ import {
 } from '../../src/pim/headers.ts';
 
 const LINE_LENGTH = 76;
-const UNAVAILABLE = '[attachment unavailable: bytes could not be fetched]';
 
 const people = (list: readonly EmailAddress[]): string =>
   formatAddressList(
@@ -64,7 +64,7 @@ function filePart({ filename, mime_type }: AttachmentRef): Part {
     `Content-Disposition: attachment; ${written}`,
     'X-Tavren-Attachment-Unavailable: true',
     '',
-    UNAVAILABLE,
+    UNAVAILABLE_FILE,
   ];
 }
 

@@ -32,7 +32,11 @@ export interface AccountReaderPorts {
   lookSoon(path: string): void;
 }
 
-export function createAccountReader(engine: Engine, config: AccountConfig, { bulk, report, lookSoon }: AccountReaderPorts) {
+export function createAccountReader(
+  engine: Engine,
+  config: AccountConfig,
+  { bulk, report, lookSoon }: AccountReaderPorts,
+) {
   const { store, emit, publish, now } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;

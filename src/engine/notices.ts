@@ -147,3 +147,6 @@ export const isSaidOnce = (message: string) =>
   [OFFLINE_QUEUE_UNUSABLE, OFFLINE_QUEUE_SAVED, NOTICE_KEY_MARKER, NOTICE_RETRACT_MARKER].some((beginning) =>
     message.startsWith(beginning),
   );
+
+/** Stands in an exported message where a file was whose bytes were not here. */
+export const UNAVAILABLE_FILE = '[attachment unavailable: bytes could not be fetched]';

@@ -12,11 +12,11 @@ import {
 } from '../../pim/headers.ts';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
 import { sanitizeExportFilename } from '../attachments/fileNames.ts';
+import { UNAVAILABLE_FILE } from '../../engine/notices.ts';
 import type { ExportAddress, ExportAttachmentPart, ExportMessage } from '../../shared/export/exportMessage.ts';
 import { pureSanitizeEmailHtml } from '../../shared/export/sanitizeExportHtml.ts';
 
 const LONGEST_LINE_BYTES = 998;
-const UNAVAILABLE = '[attachment unavailable: bytes could not be fetched]';
 
 export function reconstructEml(message: ExportMessage): string {
   const seed = message.messageId.replace(/[^\w-]/g, '').slice(0, 24) || 'export';
@@ -98,6 +98,6 @@ function filePart({ attachmentId, filename, mime, contentBase64 }: ExportAttachm
     `Content-Type: ${partType(stripHeaderInjection(mime).split(';')[0]!.trim())}; name=${name}`,
     `Content-Transfer-Encoding: ${content ? 'base64' : '7bit'}`,
     `Content-Disposition: attachment; filename=${name}`,
-    ...(content ? ['', inLines(content)] : ['X-Tavren-Attachment-Unavailable: true', '', UNAVAILABLE]),
+    ...(content ? ['', inLines(content)] : ['X-Tavren-Attachment-Unavailable: true', '', UNAVAILABLE_FILE]),
   ];
 }
