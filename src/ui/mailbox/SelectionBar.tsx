@@ -79,6 +79,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   const picker = useSyncExternalStore(list.subscribe, () => list.snapshot().asks);
   const [match, setMatch] = useState<Match | null>(null);
   const [isWholeFolder, setWholeFolder] = useState(false);
+  const [isSelectingFolder, setSelectingFolder] = useState(false);
   const [partial, setPartial] = useState<{ loaded: number; total: number; threadIds: string[] } | null>(null);
 
   const { selection, term } = state.snapshot();
@@ -121,7 +122,8 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
   const wholeScope = () => triage.pageScope({ reads, query, loadedIds: rows.map(({ threadId }) => threadId), total });
   const selectWholeFolder = async () => {
     const isStillSelected = staySelected();
-    const scope = await wholeScope();
+    setSelectingFolder(true);
+    const scope = await wholeScope().finally(() => setSelectingFolder(false));
     if (!isStillSelected()) return;
     list.selectAll(scope.ids);
     setWholeFolder(scope.complete);
@@ -154,6 +156,7 @@ function OpenSelectionBar(props: SelectionBarProps & { selected: ReadonlySet<str
         loadedCount={rows.length}
         folderScopeActive={isWholeFolder && selected.size >= (total ?? 0)}
         onSelectAllInFolder={() => void selectWholeFolder()}
+        isSelectingFolder={isSelectingFolder}
         onSelectAllLoaded={() => {
           setWholeFolder(false);
           list.selectAll(rows.map(({ threadId }) => threadId));

@@ -21,6 +21,8 @@ export interface BulkActionBarProps {
   loadedCount?: number;
   folderScopeActive: boolean;
   onSelectAllInFolder(): void;
+  /** In a large folder that takes a moment. */
+  isSelectingFolder?: boolean;
   onSelectAllLoaded(): void;
   actions: MailActionHandlers;
   labelUnavailableReason?: string | null | undefined;
@@ -161,7 +163,8 @@ function scopesOf(props: BulkActionBarProps): Scope[] {
   const add = count >= loadedCount ? 'unshift' : 'push';
   if (folderScopeActive) chips[add]([`Only the ${countText(loadedCount)} in this list`, props.onSelectAllLoaded]);
   else if (folderTotal !== null && folderTotal > loadedCount) {
-    chips[add]([`Select all ${countText(folderTotal)} in folder`, props.onSelectAllInFolder]);
+    const [select, ending] = props.isSelectingFolder ? ['Selecting', '…'] : ['Select', ' in folder'];
+    chips[add]([`${select} all ${countText(folderTotal)}${ending}`, props.onSelectAllInFolder]);
   }
   return chips.flatMap(([label, select, action]) => {
     if (!label || !select) return [];
