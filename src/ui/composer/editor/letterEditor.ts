@@ -1,12 +1,13 @@
 /** The editor of a letter without its controls: it keeps the document and its islands, and does what the controls ask for. */
 import { Editor } from '@tiptap/core';
-import { closeHistory, redo, undo } from '@tiptap/pm/history';
+import { closeHistory, isHistoryTransaction, redo, undo } from '@tiptap/pm/history';
 import { DOMParser as DocumentParser, type Node as DocumentNode } from '@tiptap/pm/model';
 import { Selection, type EditorState } from '@tiptap/pm/state';
 import { plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { createStore } from '../../createStore.ts';
 import { moveFocus } from '../../focus.ts';
+import { createAddedWords, type FollowWords } from './addedWords.ts';
 import { refusePictureFile } from './bodyRules.ts';
 import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
 import { chosenIsland, pressBesideIsland } from './islandKeys.ts';
@@ -50,6 +51,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
   const { place, html, label, isEditable, pictures, onChange, onNotice } = options;
   const formats = createStore<FormatState>(NO_FORMATS);
   const islands = new Set<IslandView>();
+  const addedWords = createAddedWords<DocumentNode>((one, other) => one.eq(other));
   /** The island in which the cursor stands, also while a control has the focus. */
   let island: IslandView | undefined;
   let written: { letter: DocumentNode; html: string } | undefined;
@@ -230,6 +232,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
     onFocus: readFormats,
     onUpdate({ transaction }) {
       changed();
+      if (isHistoryTransaction(transaction)) addedWords.noteStep(editor.state.doc);
       if (transaction.getMeta('paste') || transaction.getMeta('uiEvent') === 'drop') void takePastedPictures();
     },
   });
@@ -283,7 +286,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
     },
 
     /** In front of all else, as one step of undo, with the cursor behind it. An empty first line gives way. */
-    putFirst(text: string): void {
+    putFirst(text: string, follow: FollowWords): void {
       const { doc, schema, tr } = editor.state;
       const { content } = openLetter(plainTextToEditorHtml(text), schema);
       const first = doc.firstChild!;
@@ -291,6 +294,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       closeHistory(tr).replaceWith(0, isEmptyLine ? first.nodeSize : 0, content);
       editor.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(content.size), -1)));
       editor.view.dispatch(closeHistory(editor.state.tr));
+      addedWords.note(doc, editor.state.doc, follow);
       moveFocus(editor.view);
       showCursor();
     },
