@@ -9,6 +9,7 @@ import { createStore } from '../../createStore.ts';
 import { moveFocus } from '../../focus.ts';
 import { createAddedWords, type FollowWords } from './addedWords.ts';
 import { refusePictureFile } from './bodyRules.ts';
+import { fitPicture, type LetterPicture } from './fittedPicture.ts';
 import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
 import { chosenIsland, pressBesideIsland } from './islandKeys.ts';
 import type { IslandPorts, IslandView } from './IslandView.ts';
@@ -89,7 +90,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   const takenPictures = new Set<string>();
 
-  async function take(file: File, refusals: Set<string>): Promise<string | undefined> {
+  async function take(file: File, refusals: Set<string>): Promise<LetterPicture | undefined> {
     const refusal = refusePictureFile(file);
     const answer: TakenPicture = refusal === null ? await pictures.take(file) : { ok: false, message: refusal };
     if (!answer.ok) {
@@ -97,7 +98,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       return undefined;
     }
     takenPictures.add(answer.src);
-    return answer.src;
+    return fitPicture(answer.src, file, editor.view.dom);
   }
 
   /** Where pictures that are on their way belong. What is written meanwhile moves them along. */
@@ -108,9 +109,9 @@ export function createLetterEditor(options: LetterEditorOptions) {
     const place = { at: selection.to };
     places.add(place);
     return {
-      insert(src: string): void {
+      insert(look: LetterPicture): void {
         const { tr, selection: present } = editor.state;
-        const picture = editor.schema.nodes['picture']!.create({ src });
+        const picture = editor.schema.nodes['picture']!.create(look);
         if (present.eq(selection)) tr.replaceSelectionWith(picture, false).scrollIntoView();
         else tr.replaceRangeWith(place.at, place.at, picture);
         editor.view.dispatch(tr);
@@ -121,15 +122,17 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   function holdPlaceIn(island: IslandView) {
     const insert = island.holdPlace();
-    return { insert: (src: string) => insert(`<img src="${escapeHtml(src)}">`), release() {} };
+    const written = (look: LetterPicture) =>
+      Object.entries(look).map(([name, value]) => ` ${name}="${escapeHtml(String(value))}"`);
+    return { insert: (look: LetterPicture) => insert(`<img${written(look).join('')}>`), release() {} };
   }
 
   async function insertPictures(files: readonly File[]): Promise<void> {
     const place = island ? holdPlaceIn(island) : holdPlace();
     const refusals = new Set<string>();
     for (const file of files) {
-      const src = await take(file, refusals);
-      if (src !== undefined && !editor.isDestroyed) place.insert(src);
+      const picture = await take(file, refusals);
+      if (picture && !editor.isDestroyed) place.insert(picture);
     }
     place.release();
     onNotice([...refusals].join(' '));
@@ -145,14 +148,16 @@ export function createLetterEditor(options: LetterEditorOptions) {
     const refusals = new Set<string>();
     for (const address of found) {
       takenPictures.add(address);
-      const src = await take(fileOfDataAddress(address, 'picture'), refusals);
-      if (editor.isDestroyed || src === address) continue;
+      const picture = await take(fileOfDataAddress(address, 'picture'), refusals);
+      if (editor.isDestroyed || picture?.src === address) continue;
       const { tr, doc } = editor.state;
       doc.descendants(({ attrs }, at) => {
         if (attrs['src'] !== address) return;
         const now = tr.mapping.map(at);
-        if (src === undefined) tr.delete(now, now + 1);
-        else tr.setNodeAttribute(now, 'src', src);
+        if (!picture) tr.delete(now, now + 1);
+        for (const [name, value] of Object.entries(picture ?? {})) {
+          if (name === 'src' || attrs[name] === null) tr.setNodeAttribute(now, name, value);
+        }
       });
       editor.view.dispatch(tr.setMeta('addToHistory', false));
     }
