@@ -208,7 +208,8 @@ test('a letter arrives with its files and its picture, and nobody reads of its h
         files,
       ],
     );
-    assert.ok(letter.html!.includes(`src="cid:${letter.attachments[0]!.contentId!.slice(1, -1)}"`));
+    const shown = `src="cid:${letter.attachments[0]!.contentId!.slice(1, -1)}" width="`;
+    assert.ok(letter.html!.includes(shown), 'it is as large as its writer saw it');
   }
   const copy = await letterIn(WORK, subject, 'Sent');
   assert.deepEqual([addressesOf(copy.bcc), filesOf(copy)], [[ZOE], files]);

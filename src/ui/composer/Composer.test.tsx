@@ -263,6 +263,16 @@ test('a letter that has left takes its bar along, also when its review opened un
   assert.ok(!screen.queryByRole('list', { name: 'Folded letters' }));
 });
 
+test('a letter that comes back has the cursor in its text, and never among those who get a copy', async () => {
+  await open(mailto(['bo@x.example']), FACTS, Stack);
+  await press('Bcc');
+  fireEvent.input(field('Bcc'), { target: { value: 'cy@x.example' } });
+  await press('Fold');
+  fireEvent.click(screen.getByRole('list', { name: 'Folded letters' }).querySelector('button')!);
+  await pass(10);
+  assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }));
+});
+
 test('where a composer fails, the words of its letter stay in reach', async () => {
   await open(mailto(['bo@x.example']));
   cleanup();

@@ -4,6 +4,7 @@ import {
   useLayoutEffect,
   useRef,
   useSyncExternalStore,
+  type FocusEvent,
   type FormEvent,
   type KeyboardEvent,
   type ReactNode,
@@ -15,7 +16,7 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { isWriting, moveFocus } from '../focus.ts';
 import { Composer } from './Composer.tsx';
 import { FoldedLetter } from './FoldedLetter.tsx';
-import { goToOpenText, placeIn } from './letterBars.ts';
+import { goToOpenText, placeIn, TEXT } from './letterBars.ts';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
 import { typedAhead } from './typedAhead.ts';
 import { followWriter } from './writeOn.ts';
@@ -102,6 +103,8 @@ interface LetterSheetProps {
   children: ReactNode;
 }
 
+const COPY_ROWS = '.recipient-row:not([data-kind="to"])';
+
 /** A folded letter keeps its cursor, and all that can be undone in it. */
 function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
@@ -115,9 +118,11 @@ function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
     wasFolded.current = isFolded;
   }, [isFolded, isAskedFor]);
   const noteWriting = ({ target }: FormEvent) => {
-    if (target instanceof HTMLElement) lastWritten.current = target;
+    // A name that is typed there at once would be one more recipient.
+    if (target instanceof HTMLElement) lastWritten.current = target.closest(COPY_ROWS) ? null : target;
   };
-  const noteFocus = () => {
+  const noteFocus = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target.closest(TEXT)) lastWritten.current = target;
     if (isWriting()) typedAhead.deliver();
   };
   return (

@@ -140,6 +140,22 @@ test('a letter whose words were all taken back leaves no draft, and no word of i
   }
 });
 
+test('a template that is undone takes its recipients along, and leaves what was changed since', () => {
+  const session = open();
+  let follow = (_isIn: boolean) => {};
+  session.showIn({ putFirst: (_, told) => void (follow = told) });
+  session.insertTemplate({ to: ['bo@x.example'], cc: ['cy@x.example'], bcc: [], subject: 'Rates', body: 'Dear all' });
+  session.writeSubject('Rates for May');
+  const head = () => {
+    const { to, cc, subject } = session.letter();
+    return [...to, ...cc].map(({ email }) => email).concat(subject);
+  };
+  follow(false);
+  assert.deepEqual(head(), ['Rates for May']);
+  follow(true);
+  assert.deepEqual(head(), ['bo@x.example', 'cy@x.example', 'Rates for May']);
+});
+
 test('a notice can be read while its reader types on', async () => {
   const session = open();
   session.say('The picture is too large.');

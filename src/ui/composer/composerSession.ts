@@ -111,6 +111,9 @@ export interface BodyText {
   isEmpty: boolean;
 }
 
+const HEAD = ['to', 'cc', 'bcc', 'subject'] as const;
+type LetterHead = Pick<ComposerDraft, (typeof HEAD)[number]>;
+
 /** Meanwhile only its own send says how the letter ends, also when it ended elsewhere. */
 interface OwnSend {
   kind: 'sending';
@@ -282,6 +285,16 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     saving.resume();
   });
 
+  /** Recipients and subject, each only as long as nobody has changed it. */
+  function exchange(former: LetterHead, next: LetterHead): void {
+    const { draft } = snapshot();
+    const unchanged = HEAD.filter((field) => draft[field] === former[field]);
+    touch({
+      draft: { ...draft, ...Object.fromEntries(unchanged.map((field) => [field, next[field]])) },
+      notice: null,
+    });
+  }
+
   // ---------------------------------------------------------------------------------- how it ends
 
   function isOver(): boolean {
@@ -437,12 +450,15 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     },
 
     insertTemplate(template: TemplateText): void {
-      const result = applyTemplateToDraft(newestDraft(), template);
+      const before = newestDraft();
+      const result = applyTemplateToDraft(before, template);
       if (!result.ok) return change({ notice: result.message });
       const { to, cc, bcc, subject, applied } = result;
       sender.noteTextWritten();
-      // There it can be undone.
-      if (applied.includes('body')) editor?.putFirst(template.body);
+      // There it can be undone, and takes along what came with it.
+      if (applied.includes('body')) {
+        editor?.putFirst(template.body, (isIn) => (isIn ? exchange(before, result) : exchange(result, before)));
+      }
       const { bodyHtml } = editor ? newestDraft() : result;
       show({ ...newestDraft(), to, cc, bcc, subject, bodyHtml });
       touch({ notice: 'The template was inserted. Nothing was sent.' });

@@ -3,7 +3,7 @@
 import { moveFocus } from '../focus.ts';
 import { typedAhead } from './typedAhead.ts';
 
-const TEXT = '[aria-label="Message body"]';
+export const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
 
 /**

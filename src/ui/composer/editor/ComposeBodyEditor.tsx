@@ -1,5 +1,6 @@
 /** The text of a letter, with everything that its recipients can be expected to see as it was written. */
 import type { RefCallback } from 'react';
+import type { FollowWords } from './addedWords.ts';
 import type { FormatControl } from './FormatBar.tsx';
 import { TextEditor } from './TextEditor.tsx';
 
@@ -12,7 +13,7 @@ export interface BodyText {
 /** What others may have the text's editor do. */
 export interface BodyEditor {
   /** In front of all else, as a change that can be undone, with the cursor behind it. */
-  putFirst(text: string): void;
+  putFirst(text: string, follow: FollowWords): void;
 }
 
 export interface ComposeBodyEditorProps {

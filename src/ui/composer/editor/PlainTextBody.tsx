@@ -1,6 +1,7 @@
 /** The text of a letter that leaves without formats. */
-import { useEffect, useImperativeHandle, useRef, type RefCallback } from 'react';
+import { useEffect, useImperativeHandle, useRef, type ChangeEvent, type RefCallback } from 'react';
 import { moveFocus } from '../../focus.ts';
+import { createAddedWords, type FollowWords } from './addedWords.ts';
 import type { BodyEditor } from './ComposeBodyEditor.tsx';
 
 export interface PlainTextBodyProps {
@@ -17,13 +18,15 @@ export interface PlainTextBodyProps {
 export function PlainTextBody(props: PlainTextBodyProps) {
   const { ref, initialText, initialCursor, onChange, isEditable, isFirst = false } = props;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
+  const addedWords = useRef(createAddedWords<string>(Object.is));
   useEffect(() => {
     const field = fieldRef.current!;
     field.setSelectionRange(initialCursor, initialCursor);
     if (isFirst) moveFocus(field);
   }, [isFirst, initialCursor]);
-  const putFirst = (text: string) => {
+  const putFirst = (text: string, follow: FollowWords) => {
     const field = fieldRef.current!;
+    const before = field.value;
     const isApart = field.value === '' || field.value.startsWith('\n');
     moveFocus(field);
     field.setSelectionRange(0, 0);
@@ -35,6 +38,12 @@ export function PlainTextBody(props: PlainTextBodyProps) {
       field.dispatchEvent(new Event('input', { bubbles: true }));
     }
     field.setSelectionRange(text.length, text.length);
+    addedWords.current.note(before, field.value, follow);
+  };
+  const noteInput = ({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) => {
+    onChange(() => target.value);
+    if ((nativeEvent as Partial<InputEvent>).inputType?.startsWith('history'))
+      addedWords.current.noteStep(target.value);
   };
   useImperativeHandle(ref, () => ({ putFirst }), []);
   return (
@@ -45,7 +54,7 @@ export function PlainTextBody(props: PlainTextBodyProps) {
       dir="auto"
       defaultValue={initialText}
       readOnly={!isEditable}
-      onChange={({ target }) => onChange(() => target.value)}
+      onChange={noteInput}
     />
   );
 }

@@ -101,15 +101,19 @@ test('a long quote is drawn piece after piece, and whoever writes in it at once 
   vi.unstubAllGlobals();
 });
 
-test('a text put first is one step of undo, and the cursor stands behind it', () => {
+test('a text put first is one step of undo, which is told, and the cursor stands behind it', () => {
   let body: BodyEditor | null = null;
+  const steps: boolean[] = [];
   const { told } = renderBody({ initialHtml: `<p>Mine</p>${QUOTE}`, ref: (editor) => void (body = editor) });
-  act(() => body!.putFirst('Dear\n\n<all>'));
+  act(() => body!.putFirst('Dear\n\n<all>', (isIn) => steps.push(isIn)));
   act(() => void editorOf(textBox()).commands.insertContent('!'));
   assert.equal(told.at(-1)?.html(), `<p>Dear</p><p>&lt;all&gt;!</p><p>Mine</p>${QUOTE}`);
   fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  assert.deepEqual(steps, []);
   fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
   assert.equal(told.at(-1)?.html(), `<p>Mine</p>${QUOTE}`);
+  fireEvent.click(screen.getByRole('button', { name: 'Redo' }));
+  assert.deepEqual(steps, [false, true]);
 });
 
 test('the link field refuses with a reason, inserts what fits, and keeps its keys to itself', () => {

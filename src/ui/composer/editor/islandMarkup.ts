@@ -1,4 +1,5 @@
 /** Draws markup that the browser edits, and writes it down again. What it names elsewhere stays named, and is not fetched. */
+import { FITTED } from './fittedPicture.ts';
 import { inertBody } from './markup.ts';
 import { BLANK_PICTURE, showPicture, type PictureSource } from './pictures.ts';
 
@@ -13,7 +14,8 @@ const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
 
 /**
  * Nothing of the application's look comes in, and nothing gets out. Designed mail relies on a light page. In a dark window a
- * pane above it turns that page dark, and pictures lie above the pane.
+ * pane above it turns that page dark, and pictures lie above the pane. From a picture that is put in, the browser takes the
+ * style that a rule gives it anyway, and it would leave without.
  */
 export const ISLAND_CSS = `
 :host { display: block; overflow-x: auto; contain: content; }
@@ -24,7 +26,7 @@ export const ISLAND_CSS = `
 .text > :last-child { margin-bottom: 0; }
 a { color: var(--color-accent-text); }
 blockquote { margin: 0 0 0 2px; padding-inline-start: 12px; border-inline-start: 2px solid #8886; }
-img { max-width: 100%; height: auto; }
+img:not([style="${FITTED}"]) { max-width: 100%; height: auto; }
 img[src="${BLANK_PICTURE}"] { background: #8883; border-radius: 4px; }
 img[src="${BLANK_PICTURE}"]:not([width], [height], [style]) { width: 48px; height: 32px; }
 ::highlight(letter-link) { background: #7a9df566; }

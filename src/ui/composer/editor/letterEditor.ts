@@ -1,13 +1,15 @@
 /** The editor of a letter without its controls: it keeps the document and its islands, and does what the controls ask for. */
 import { Editor } from '@tiptap/core';
-import { closeHistory, redo, undo } from '@tiptap/pm/history';
+import { closeHistory, isHistoryTransaction, redo, undo } from '@tiptap/pm/history';
 import { DOMParser as DocumentParser, type Node as DocumentNode } from '@tiptap/pm/model';
 import { Selection, type EditorState } from '@tiptap/pm/state';
 import { plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { createStore } from '../../createStore.ts';
 import { moveFocus } from '../../focus.ts';
+import { createAddedWords, type FollowWords } from './addedWords.ts';
 import { refusePictureFile } from './bodyRules.ts';
+import { fitPicture, type LetterPicture } from './fittedPicture.ts';
 import { islandFormats, NO_FORMATS, textFormats, type FormatState, type TextFormat } from './formats.ts';
 import { chosenIsland, pressBesideIsland } from './islandKeys.ts';
 import type { IslandPorts, IslandView } from './IslandView.ts';
@@ -50,6 +52,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
   const { place, html, label, isEditable, pictures, onChange, onNotice } = options;
   const formats = createStore<FormatState>(NO_FORMATS);
   const islands = new Set<IslandView>();
+  const addedWords = createAddedWords<DocumentNode>((one, other) => one.eq(other));
   /** The island in which the cursor stands, also while a control has the focus. */
   let island: IslandView | undefined;
   let written: { letter: DocumentNode; html: string } | undefined;
@@ -87,7 +90,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   const takenPictures = new Set<string>();
 
-  async function take(file: File, refusals: Set<string>): Promise<string | undefined> {
+  async function take(file: File, refusals: Set<string>): Promise<LetterPicture | undefined> {
     const refusal = refusePictureFile(file);
     const answer: TakenPicture = refusal === null ? await pictures.take(file) : { ok: false, message: refusal };
     if (!answer.ok) {
@@ -95,7 +98,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       return undefined;
     }
     takenPictures.add(answer.src);
-    return answer.src;
+    return fitPicture(answer.src, file, editor.view.dom);
   }
 
   /** Where pictures that are on their way belong. What is written meanwhile moves them along. */
@@ -106,9 +109,9 @@ export function createLetterEditor(options: LetterEditorOptions) {
     const place = { at: selection.to };
     places.add(place);
     return {
-      insert(src: string): void {
+      insert(look: LetterPicture): void {
         const { tr, selection: present } = editor.state;
-        const picture = editor.schema.nodes['picture']!.create({ src });
+        const picture = editor.schema.nodes['picture']!.create(look);
         if (present.eq(selection)) tr.replaceSelectionWith(picture, false).scrollIntoView();
         else tr.replaceRangeWith(place.at, place.at, picture);
         editor.view.dispatch(tr);
@@ -119,15 +122,17 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   function holdPlaceIn(island: IslandView) {
     const insert = island.holdPlace();
-    return { insert: (src: string) => insert(`<img src="${escapeHtml(src)}">`), release() {} };
+    const written = (look: LetterPicture) =>
+      Object.entries(look).map(([name, value]) => ` ${name}="${escapeHtml(String(value))}"`);
+    return { insert: (look: LetterPicture) => insert(`<img${written(look).join('')}>`), release() {} };
   }
 
   async function insertPictures(files: readonly File[]): Promise<void> {
     const place = island ? holdPlaceIn(island) : holdPlace();
     const refusals = new Set<string>();
     for (const file of files) {
-      const src = await take(file, refusals);
-      if (src !== undefined && !editor.isDestroyed) place.insert(src);
+      const picture = await take(file, refusals);
+      if (picture && !editor.isDestroyed) place.insert(picture);
     }
     place.release();
     onNotice([...refusals].join(' '));
@@ -143,14 +148,16 @@ export function createLetterEditor(options: LetterEditorOptions) {
     const refusals = new Set<string>();
     for (const address of found) {
       takenPictures.add(address);
-      const src = await take(fileOfDataAddress(address, 'picture'), refusals);
-      if (editor.isDestroyed || src === address) continue;
+      const picture = await take(fileOfDataAddress(address, 'picture'), refusals);
+      if (editor.isDestroyed || picture?.src === address) continue;
       const { tr, doc } = editor.state;
       doc.descendants(({ attrs }, at) => {
         if (attrs['src'] !== address) return;
         const now = tr.mapping.map(at);
-        if (src === undefined) tr.delete(now, now + 1);
-        else tr.setNodeAttribute(now, 'src', src);
+        if (!picture) tr.delete(now, now + 1);
+        for (const [name, value] of Object.entries(picture ?? {})) {
+          if (name === 'src' || attrs[name] === null) tr.setNodeAttribute(now, name, value);
+        }
       });
       editor.view.dispatch(tr.setMeta('addToHistory', false));
     }
@@ -230,6 +237,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
     onFocus: readFormats,
     onUpdate({ transaction }) {
       changed();
+      if (isHistoryTransaction(transaction)) addedWords.noteStep(editor.state.doc);
       if (transaction.getMeta('paste') || transaction.getMeta('uiEvent') === 'drop') void takePastedPictures();
     },
   });
@@ -283,7 +291,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
     },
 
     /** In front of all else, as one step of undo, with the cursor behind it. An empty first line gives way. */
-    putFirst(text: string): void {
+    putFirst(text: string, follow: FollowWords): void {
       const { doc, schema, tr } = editor.state;
       const { content } = openLetter(plainTextToEditorHtml(text), schema);
       const first = doc.firstChild!;
@@ -291,6 +299,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
       closeHistory(tr).replaceWith(0, isEmptyLine ? first.nodeSize : 0, content);
       editor.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(content.size), -1)));
       editor.view.dispatch(closeHistory(editor.state.tr));
+      addedWords.note(doc, editor.state.doc, follow);
       moveFocus(editor.view);
       showCursor();
     },

@@ -38,7 +38,7 @@ const OWN = [
   '<p>first<br>second<br><br></p>',
   '<p>two &nbsp;spaces</p>',
   '<p>going on&nbsp;</p><ul><li>and <em>on&nbsp;</em></li></ul>',
-  '<p><img src="cid:tn-1@tavren-mail" alt="x" width="20"></p>',
+  '<p><img src="cid:tn-1@tavren-mail" alt="x" width="20" style="max-width: 100%; height: auto;"></p>',
   '<div>a line</div><div><br></div><div>of another program</div>',
   table,
 ];

@@ -11,6 +11,7 @@ import {
 } from '@tiptap/pm/model';
 import { directionOf } from '../model/textDirection.ts';
 import { canonicalTextAlign, canonicalTextColour } from './bodyRules.ts';
+import { FITTED } from './fittedPicture.ts';
 import type { IslandContent } from './IslandView.ts';
 import { CELL_STYLE, isPictureOfLetter, TABLE_STYLE } from './letterSchema.ts';
 import { isLinkAddress } from './linkValue.ts';
@@ -41,7 +42,14 @@ const cell = {
   style: (value: string) => sortedStyle(value.replace(CELL_ALIGN, '')) === sortedStyle(CELL_STYLE),
 };
 const link = { href: isLinkAddress, target: always, rel: always, title: always };
-const picture = { src: isPictureOfLetter, alt: always, title: always, width: always, height: always };
+const picture = {
+  src: isPictureOfLetter,
+  alt: always,
+  title: always,
+  width: always,
+  height: always,
+  style: withStyle(FITTED),
+};
 
 /** What the editor can hold, with the attributes that it keeps. */
 const INLINE: Record<string, Record<string, Check>> = {

@@ -9,6 +9,7 @@ import { textOfMarkup } from '../../../data/render/markup.ts';
 import { directionOf } from '../model/textDirection.ts';
 import { canonicalTextAlign, canonicalTextColour, refuseInlineImage } from './bodyRules.ts';
 import { copiedIsland, recallIsland, COPIED_ISLAND } from './copiedIslands.ts';
+import { FITTED } from './fittedPicture.ts';
 import { IslandView, type IslandPorts } from './IslandView.ts';
 import { isLinkAddress } from './linkValue.ts';
 import { showPicture, type PictureSource } from './pictures.ts';
@@ -92,6 +93,7 @@ const pictureNode = (pictures: PictureSource) =>
       title: { default: null },
       width: { default: null },
       height: { default: null },
+      style: { default: null, parseHTML: ({ style }) => (style.maxWidth ? FITTED : null) },
     }),
     parseHTML: () => [
       { tag: 'img[src]', getAttrs: (element) => isPictureOfLetter(element.getAttribute('src') ?? '') && null },

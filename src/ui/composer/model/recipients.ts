@@ -15,6 +15,9 @@ export function chipOf(raw: string, email: string, name?: string): RecipientChip
   return { raw, email: address, ...(hasName && { name }), valid: isValidRecipientAddress(address) };
 }
 
+/** Up to an address that belongs to it. */
+const NAME_GOES_ON = /^[^"(:@<]+(?:[<\t]|\([^\s()]+@)/;
+
 export function parseRecipients(text: string): RecipientChip[] {
   const chips: RecipientChip[] = [];
   /** Words before a comma: in "Doe, Jane <jane@…>" they belong to the name that follows. */
@@ -28,7 +31,7 @@ export function parseRecipients(text: string): RecipientChip[] {
     if (words.length > 0 && text[index - 1] !== ',') settleWords();
     if (!/["<(:@]/.test(entry)) {
       words.push(entry);
-    } else if (words.length > 0 && /^[^"(:@<]+</.test(entry)) {
+    } else if (words.length > 0 && NAME_GOES_ON.test(entry)) {
       const whole = [...words, entry].join(',');
       words = [];
       chips.push(...readEntry(whole));
@@ -44,8 +47,18 @@ export function parseRecipients(text: string): RecipientChip[] {
 /** Words behind the address, or beside it within the brackets. */
 const LEAVES_DOUBT = />\s*[^\s>]|<\s*[^\s<>]+\s+[^\s<>]/;
 
+/** The cells of a table, "Jane Doe" and "jane@…", or "Jane Doe (jane@…)". */
+function readCells(text: string): RecipientChip | undefined {
+  const cells = text.replace(/\s*\(([^\s()]+@[^\s()]+)\)$/, '\t$1').split(/\s*\t\s*/);
+  const [address, ...others] = cells.filter((cell) => cell.includes('@'));
+  if (!address || others.length > 0 || cells.length === 1 || /["<:]/.test(text) || /\s/.test(address)) return undefined;
+  return chipOf(text, address, cells.filter((cell) => cell !== address).join(' '));
+}
+
 function readEntry(entry: string): RecipientChip[] {
   const text = entry.trim();
+  const person = readCells(text);
+  if (person) return [person];
   if (/["<(:]/.test(text)) {
     const read = LEAVES_DOUBT.test(text) ? [] : parseAddressList(text);
     if (read.length === 0 || read.some(({ email }) => email.includes('"'))) return [chipOf(text, text)];

@@ -18,7 +18,7 @@ import type { RecipientChip, RecipientKind } from '../draft.ts';
 import { parseRecipients, recipientText } from '../model/recipients.ts';
 import { focusChip, RecipientChips } from './RecipientChips.tsx';
 import { SuggestionList } from './SuggestionList.tsx';
-import { filterAddressableSuggestions, resolveSuggestionForChip, suggestionText } from './suggestions.ts';
+import { filterAddressableSuggestions, isNamed, resolveSuggestionForChip, suggestionText } from './suggestions.ts';
 
 export interface RecipientFieldProps {
   kind: RecipientKind;
@@ -70,6 +70,10 @@ export function RecipientField({
   const { offer, ask, find, keep, dismiss } = useSuggestions(suggest);
   const [chosen, setChosen] = useState(-1);
   const [refusal, setRefusal] = useState('');
+  /** What a comma has ended, as the last of so many recipients. Of "Doe, Jane" it is only the first half. */
+  const [ended, setEnded] = useState({ words: '', count: 0 });
+  const surname = chips.length === ended.count ? ended.words : '';
+  const isLastOne = (person: Named | undefined) => person !== undefined && isWholeName(person, surname, text);
 
   useLayoutEffect(() => {
     if (isFirst) moveFocus(inputRef.current);
@@ -77,7 +81,7 @@ export function RecipientField({
 
   const absent = (people: readonly RecipientSuggestion[]) => {
     const present = new Set(chips.map(({ email }) => email.toLowerCase()));
-    return people.filter(({ email }) => !present.has(email.toLowerCase()));
+    return people.filter((person) => isLastOne(person) || !present.has(person.email.toLowerCase()));
   };
   const suggestions = absent(offer.people);
   const isOpen = suggestions.length > 0 && !isDisabled;
@@ -102,22 +106,26 @@ export function RecipientField({
     setRefusal('');
     setChosen(-1);
     onText(next);
-    ask(next);
+    ask(next, surname);
   };
-  const add = (typed: string) => {
-    if (typed.trim()) onChange([...chips, ...parseRecipients(typed)]);
+  const add = (typed: string, others = chips) => {
+    if (typed.trim()) onChange([...others, ...parseRecipients(typed)]);
     onText('');
     settle();
   };
   const choose = (suggestion: RecipientSuggestion) => {
     const answer = resolveSuggestionForChip(suggestion);
-    if (answer.ok) add(suggestionText(suggestion));
+    if (answer.ok) add(suggestionText(suggestion), isLastOne(suggestion) ? chips.slice(0, -1) : chips);
     else setRefusal(answer.message);
   };
-  const complete = useEffectEvent((typed: string, people: readonly RecipientSuggestion[]) => {
-    const [meant] = absent(people);
+  /** `at` is where it stood when it was asked about. */
+  const complete = useEffectEvent((typed: string, before: string, at: number, people: RecipientSuggestion[]) => {
     const index = chips.findLastIndex(({ raw, valid }) => !valid && raw === typed);
-    if (meant && index >= 0) onChange(chips.toSpliced(index, 1, ...parseRecipients(suggestionText(meant))));
+    const whole = people.find((person) => isWholeName(person, before, typed));
+    const meant = whole ?? absent(people)[0];
+    if (!meant || index < 0) return;
+    const start = whole && index === at ? index - 1 : index;
+    onChange(chips.toSpliced(start, index + 1 - start, ...parseRecipients(suggestionText(meant))));
   });
   /** Whoever has typed no whole address means the first person who is offered for it. */
   const commit = () => {
@@ -125,9 +133,12 @@ export function RecipientField({
     const isAnswered = offer.question === typed;
     const meant = suggestions[highlighted];
     if (meant && (isAnswered || chosen >= 0)) return choose(meant);
+    if (isLastOne(chips.at(-1))) return add('');
     add(text);
     // The key was quicker than the address book.
-    if (!isAnswered && isUnfinished(typed)) void find(typed).then((people) => complete(typed, people));
+    if (!isAnswered && isUnfinished(typed)) {
+      void find(typed, surname).then((people) => complete(typed, surname, chips.length, people));
+    }
   };
   const remove = (index: number) => onChange(chips.toSpliced(index, 1));
   /** Back to what was typed. Whatever stands in the field becomes a recipient first. */
@@ -154,6 +165,7 @@ export function RecipientField({
       // Escape would close the composer as well.
       event.stopPropagation();
     } else if (key === 'Enter' || (SEPARATORS.has(key) && !isInQuotes(text))) {
+      if (key === ',' && isUnfinished(text)) setEnded({ words: text.trim(), count: chips.length + 1 });
       commit();
     } else if (key === 'Tab') {
       // It goes on to the next field.
@@ -177,7 +189,7 @@ export function RecipientField({
     // Another window has come to the front, perhaps the one with the address.
     const isOnlyAway = !document.hasFocus() && document.activeElement === input;
     if (isOnlyAway || row.contains(relatedTarget)) return;
-    if (text.trim()) add(text);
+    if (text.trim()) add(isLastOne(chips.at(-1)) ? '' : text);
     else settle();
   };
 
@@ -239,6 +251,12 @@ export function RecipientField({
   );
 }
 
+type Named = Pick<RecipientChip, 'name'> | Pick<RecipientSuggestion, 'name'>;
+
+/** Many are known as "Doe, Jane", and are typed like that. */
+const isWholeName = (person: Named, surname: string, typed: string) =>
+  surname !== '' && typed.trim() !== '' && isNamed(person, `${surname}, ${typed}`);
+
 interface Offer {
   /** For which text it is. */
   question: string;
@@ -257,10 +275,17 @@ function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
     };
   }, []);
 
-  async function find(question: string): Promise<RecipientSuggestion[]> {
+  async function look(question: string): Promise<RecipientSuggestion[]> {
     // Without an address book one can still type.
     const answer = await suggest(question, MOST_SUGGESTIONS).catch(() => null);
     return answer?.ok ? filterAddressableSuggestions(answer.suggestions) : [];
+  }
+  /** First those whose whole name it is, if it follows a surname. */
+  async function find(question: string, surname: string): Promise<RecipientSuggestion[]> {
+    if (!surname) return look(question);
+    const [family, others] = await Promise.all([look(`${surname}, ${question}`), look(question)]);
+    const meant = family.filter((person) => isWholeName(person, surname, question));
+    return [...meant, ...others.filter(({ email }) => meant.every((person) => person.email !== email))];
   }
   /** The offer stays as it is until something else is typed. */
   function keep(): void {
@@ -272,13 +297,13 @@ function useSuggestions(suggest: NonNullable<RecipientFieldProps['suggest']>) {
     keep();
     setOffer({ question: typed.trim(), people: [] });
   }
-  function ask(typed: string): void {
+  function ask(typed: string, surname = ''): void {
     const question = typed.trim();
     if (question.length < SHORTEST_QUESTION) return dismiss(typed);
     clearTimeout(asked.current.timer);
     const number = ++asked.current.count;
     asked.current.timer = setTimeout(() => {
-      void find(question).then((people) => {
+      void find(question, surname).then((people) => {
         if (number === asked.current.count) setOffer({ question, people });
       });
     }, ASKS_AFTER_MS);

@@ -132,6 +132,26 @@ for (const [what, typed, isAnswered, key, expected] of KEYS) {
   });
 }
 
+test('whoever types a surname, a comma and a first name means one person', async () => {
+  const people = [person('anna@a.example', 'Ober, Anna'), person('karla@a.example', 'Karla Lind')];
+  people.push(person('karl@a.example', 'Ober, Karl'));
+  const { type, press, addresses } = renderField(async (typed) =>
+    found(...people.filter(({ name }) => name!.toLowerCase().includes(typed))),
+  );
+  for (const isAnswered of [true, false]) {
+    for (const [half, key] of [
+      ['ober', ','],
+      ['karl', 'Enter'],
+    ] as const) {
+      type(half);
+      if (isAnswered) await screen.findByRole('listbox');
+      press(key);
+    }
+    await waitFor(() => assert.deepEqual(addresses(), ['karl@a.example']));
+    press('Backspace');
+  }
+});
+
 test('a list that was closed chooses nobody', async () => {
   const { type, press, addresses, asked } = renderField();
   type('ada');

@@ -1,5 +1,6 @@
 /** People of the address book as they are offered for a letter. Whoever has no address is never offered and never chosen. */
 import type { RecipientSuggestion } from '../../../../bridge/contacts.ts';
+import { foldedWords } from '../../../engine/contactWords.ts';
 import { quotedName } from '../../../pim/addresses.ts';
 import { isValidRecipientAddress } from '../../../shared/compose/recipientAddress.ts';
 
@@ -18,6 +19,9 @@ export const resolveSuggestionForChip = (suggestion: NamedAddress): { ok: true }
   isValidRecipientAddress(suggestion.email ?? '')
     ? { ok: true }
     : { ok: false, message: noEmailAddressMessage(suggestion) };
+
+export const isNamed = ({ name }: { name?: string | null | undefined }, beginning: string): boolean =>
+  foldedWords([name]).startsWith(foldedWords([beginning]));
 
 /** As one would type it, so that it is read as one person. */
 export function suggestionText({ name, email }: NamedAddress): string {

@@ -1,0 +1,19 @@
+/** Words that were put into a text as a whole, such as a template's. Undo takes them out again, and redo puts them back. */
+
+/** Hears it each time, for what came or goes with the words. */
+export type FollowWords = (isIn: boolean) => void;
+
+export function createAddedWords<Text>(isSame: (one: Text, other: Text) => boolean) {
+  const added: { before: Text; after: Text; isIn: boolean; follow: FollowWords }[] = [];
+  return {
+    note: (before: Text, after: Text, follow: FollowWords) => void added.push({ before, after, isIn: true, follow }),
+    /** After a step of undo or redo. */
+    noteStep(text: Text): void {
+      for (const words of added) {
+        if (!isSame(text, words.isIn ? words.before : words.after)) continue;
+        words.isIn = !words.isIn;
+        words.follow(words.isIn);
+      }
+    },
+  };
+}
