@@ -17,6 +17,7 @@ afterEach(cleanup);
 Range.prototype.getClientRects = () => [] as unknown as DOMRectList;
 Range.prototype.getBoundingClientRect = () => new DOMRect();
 Element.prototype.scrollIntoView = () => {};
+Selection.prototype.getComposedRanges = () => [];
 
 const QUOTE =
   '<blockquote data-source-date="x"><table width="600"><tbody><tr><td>Berth <img src="https://a.example/p.gif"></td></tr></tbody></table></blockquote>';
@@ -110,6 +111,18 @@ test('a text put first is one step of undo, and the cursor stands behind it', ()
   fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
   fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
   assert.equal(told.at(-1)?.html(), `<p>Mine</p>${QUOTE}`);
+});
+
+test('chosen words that are written over come back with what was typed just before', () => {
+  const { told } = renderBody();
+  const editor = editorOf(textBox());
+  const write = (words: string) => act(() => void editor.commands.insertContent(words));
+  write('one');
+  write(' two');
+  act(() => void editor.commands.setTextSelection({ from: 1, to: 8 }));
+  write('x');
+  fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  assert.equal(told.at(-1)?.html(), `<p>one two</p>${QUOTE}`);
 });
 
 test('the link field refuses with a reason, inserts what fits, and keeps its keys to itself', () => {

@@ -12,6 +12,7 @@ import { copiedIsland, recallIsland, COPIED_ISLAND } from './copiedIslands.ts';
 import { IslandView, type IslandPorts } from './IslandView.ts';
 import { isLinkAddress } from './linkValue.ts';
 import { showPicture, type PictureSource } from './pictures.ts';
+import { UndoSteps } from './undoSteps.ts';
 
 /** As a browser writes them down, so that a saved table is known again. */
 export const TABLE_STYLE = 'border-collapse: collapse;';
@@ -152,6 +153,7 @@ export const letterExtensions = (islands: IslandPorts): Extensions => [
   Node.create({ name: 'doc', topNode: true, content: '(block | island)+' }),
   Paragraph,
   BlockLook,
+  UndoSteps,
   TextColour,
   pictureNode(islands.pictures),
   islandNode(islands),
