@@ -149,7 +149,8 @@ test('the link field refuses with a reason, inserts what fits, and keeps its key
   act(() => void editorOf(textBox()).commands.setTextSelection(3));
   openField();
   fireEvent.click(screen.getByRole('button', { name: 'Remove link' }));
-  assert.equal(told.at(-1)?.html(), `<p>ada@a.example</p>${QUOTE}`);
+  act(() => void editorOf(textBox()).commands.insertContent('!'));
+  assert.equal(told.at(-1)?.html(), `<p>ada@a.example!</p>${QUOTE}`, 'one types on behind it');
   fireEvent.keyDown(textBox(), { key: 'k' });
   assert.deepEqual(seen, ['k'], 'a plain letter is typing');
   window.removeEventListener('keydown', listen);
