@@ -386,6 +386,9 @@ test('what cannot be sent is named, and no word of it is lost', async () => {
   const paths = [sized('leer.txt', 0), sized('film.mp4', 20), sized('eins.zip', 15), sized('zwei.zip', 15)];
   await application.act({ do: 'dropFiles', selector: '.composer', paths });
   await application.untilShown('"zwei.zip" was not attached (over total attachment budget).');
+  // Undo is for the field in which it is asked for.
+  await application.goTo('Subject', 'Shift+Tab');
+  await application.press('Ctrl+Z');
   await application.press('Ctrl+Enter');
   const shown = await application.text();
   for (const words of [

@@ -41,6 +41,7 @@ import { followSteps } from './focus.ts';
 import { holdPresses } from './heldPress.ts';
 import { readLaterParts } from './later.tsx';
 import { ignoreUnseenClicks } from './secondClick.ts';
+import { undoOnlyWhereWritten } from './ownUndo.ts';
 import { askBeforeLeaving } from './unsavedWork.ts';
 
 try {
@@ -53,6 +54,7 @@ installDropNavigationGuard(window);
 ignoreUnseenClicks(window);
 followSteps(document);
 holdPresses(document);
+undoOnlyWhereWritten(document);
 askBeforeLeaving(window);
 // Whoever was writing in the letter types on while its own window opens.
 if (draftIdFromPopoutUrl(location.href)) typedAhead.await();

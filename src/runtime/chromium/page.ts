@@ -404,9 +404,12 @@ export function createPage(id: string, ports: PagePorts) {
       throw new Error('the window makes no picture');
     },
     edit(command) {
-      const key = { type: 'rawKeyDown', commands: [command] };
-      session?.tell('Input.dispatchKeyEvent', key);
-      session?.tell('Input.dispatchKeyEvent', { type: 'keyUp' });
+      // An editor with a history of its own hears only the keys.
+      const modifiers = (ports.platform === 'darwin' ? 4 : 2) + (command === 'redo' ? 8 : 0);
+      const isStep = command === 'undo' || command === 'redo';
+      const key = isStep ? { key: 'z', code: 'KeyZ', windowsVirtualKeyCode: 90, modifiers } : {};
+      session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command], ...key });
+      session?.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
     },
     replaceMisspelling(word) {
       shell('selectWord')

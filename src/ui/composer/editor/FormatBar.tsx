@@ -43,6 +43,10 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
   const takeKey = (event: KeyboardEvent) => {
     // Whoever types means the text, where the key then arrives.
     if (isSign(event.nativeEvent)) return letter?.takeCursor();
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z') {
+      event.preventDefault();
+      return event.shiftKey ? letter?.redo() : letter?.undo();
+    }
     const buttons = [...barRef.current!.querySelectorAll<HTMLButtonElement>('button:enabled')];
     const at = buttons.indexOf(event.target as HTMLButtonElement);
     const steps: Record<string, number> = {

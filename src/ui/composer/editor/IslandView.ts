@@ -14,6 +14,7 @@ import { placeBeside } from './islandKeys.ts';
 import { drawIsland, ISLAND_CSS, showPictures, writeIsland } from './islandMarkup.ts';
 import { isOnEmptyLine, partQuote } from './leaveQuote.ts';
 import type { PictureSource } from './pictures.ts';
+import { deletesWords } from './undoSteps.ts';
 
 export interface IslandContent {
   html: string;
@@ -341,6 +342,7 @@ export class IslandView implements NodeView {
     text.addEventListener('beforeinput', (event) => {
       // Something may be dropped into a text without the cursor.
       this.#drawing?.finish();
+      if (deletesWords(event) || (!event.isComposing && this.range()?.collapsed === false)) this.settle();
       if (event.inputType !== 'historyUndo' && event.inputType !== 'historyRedo') return;
       event.preventDefault();
       this.#ports.stepBack(event.inputType === 'historyUndo' ? undo : redo);

@@ -17,6 +17,7 @@ afterEach(cleanup);
 Range.prototype.getClientRects = () => [] as unknown as DOMRectList;
 Range.prototype.getBoundingClientRect = () => new DOMRect();
 Element.prototype.scrollIntoView = () => {};
+Selection.prototype.getComposedRanges = () => [];
 
 const QUOTE =
   '<blockquote data-source-date="x"><table width="600"><tbody><tr><td>Berth <img src="https://a.example/p.gif"></td></tr></tbody></table></blockquote>';
@@ -116,6 +117,18 @@ test('a text put first is one step of undo, which is told, and the cursor stands
   assert.deepEqual(steps, [false, true]);
 });
 
+test('chosen words that are written over come back with what was typed just before', () => {
+  const { told } = renderBody();
+  const editor = editorOf(textBox());
+  const write = (words: string) => act(() => void editor.commands.insertContent(words));
+  write('one');
+  write(' two');
+  act(() => void editor.commands.setTextSelection({ from: 1, to: 8 }));
+  write('x');
+  fireEvent.click(screen.getByRole('button', { name: 'Undo' }));
+  assert.equal(told.at(-1)?.html(), `<p>one two</p>${QUOTE}`);
+});
+
 test('the link field refuses with a reason, inserts what fits, and keeps its keys to itself', () => {
   const { told } = renderBody();
   const seen: string[] = [];
@@ -140,7 +153,8 @@ test('the link field refuses with a reason, inserts what fits, and keeps its key
   act(() => void editorOf(textBox()).commands.setTextSelection(3));
   openField();
   fireEvent.click(screen.getByRole('button', { name: 'Remove link' }));
-  assert.equal(told.at(-1)?.html(), `<p>ada@a.example</p>${QUOTE}`);
+  act(() => void editorOf(textBox()).commands.insertContent('!'));
+  assert.equal(told.at(-1)?.html(), `<p>ada@a.example!</p>${QUOTE}`, 'one types on behind it');
   fireEvent.keyDown(textBox(), { key: 'k' });
   assert.deepEqual(seen, ['k'], 'a plain letter is typing');
   window.removeEventListener('keydown', listen);

@@ -21,6 +21,7 @@ import { inertBody } from './markup.ts';
 import { endOfOwnWords } from './ownWords.ts';
 import { alignLikePasted, cleanPasted, pastedFiles, pasteWithLine } from './pasted.ts';
 import { fileOfDataAddress, type PictureSource } from './pictures.ts';
+import { deletesWords } from './undoSteps.ts';
 
 /** `src` is how the letter names it. */
 export type TakenPicture = { ok: true; src: string } | { ok: false; message: string };
@@ -215,6 +216,11 @@ export function createLetterEditor(options: LetterEditorOptions) {
         queueMicrotask(() => (lineBegun = view.state));
         // Ctrl+Enter sends, and never writes.
         return event.ctrlKey || event.metaKey || (!event.shiftKey && leaveOwnQuote(view, isAgain));
+      },
+      handleDOMEvents: {
+        beforeinput(view, event) {
+          if (deletesWords(event)) view.dispatch(closeHistory(view.state.tr));
+        },
       },
       handlePaste(view, { clipboardData }, slice) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];

@@ -13,6 +13,7 @@ import { FITTED } from './fittedPicture.ts';
 import { IslandView, type IslandPorts } from './IslandView.ts';
 import { isLinkAddress } from './linkValue.ts';
 import { showPicture, type PictureSource } from './pictures.ts';
+import { UndoSteps } from './undoSteps.ts';
 
 /** As a browser writes them down, so that a saved table is known again. */
 export const TABLE_STYLE = 'border-collapse: collapse;';
@@ -154,6 +155,7 @@ export const letterExtensions = (islands: IslandPorts): Extensions => [
   Node.create({ name: 'doc', topNode: true, content: '(block | island)+' }),
   Paragraph,
   BlockLook,
+  UndoSteps,
   TextColour,
   pictureNode(islands.pictures),
   islandNode(islands),

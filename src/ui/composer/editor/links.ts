@@ -1,5 +1,5 @@
 /** The link at the cursor, held while its field has the focus. */
-import type { Editor } from '@tiptap/core';
+import type { Command, Editor } from '@tiptap/core';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { moveFocus } from '../../focus.ts';
 import type { IslandView } from './IslandView.ts';
@@ -41,8 +41,10 @@ export function linkInText(editor: Editor): LinkPlace {
     set(next, typed) {
       leave();
       const chain = editor.chain();
-      if (next === null) chain.extendMarkRange('link').unsetLink().run();
-      else if (!empty || href) chain.extendMarkRange('link').setLink({ href: next }).run();
+      // Whoever types on does so behind it.
+      const end: Command = ({ tr, commands }) => commands.setTextSelection(tr.selection.to);
+      if (next === null) chain.extendMarkRange('link').unsetLink().command(end).run();
+      else if (!empty || href) chain.extendMarkRange('link').setLink({ href: next }).command(end).run();
       else chain.insertContent({ type: 'text', text: typed, marks: [{ type: 'link', attrs: { href: next } }] }).run();
     },
   };
@@ -65,6 +67,7 @@ export function linkInIsland(island: IslandView): LinkPlace {
       if (next === null) island.run('unlink');
       else if (link || !range?.collapsed) island.run('createLink', next);
       else island.insert(`<a href="${escapeHtml(next)}">${escapeHtml(typed)}</a>`);
+      document.getSelection()?.collapseToEnd();
     },
   };
 }
