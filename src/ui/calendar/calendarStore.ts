@@ -128,11 +128,15 @@ const shownAs = new WeakMap<
 >();
 
 /** Once for each answer. */
-function eventsOf(records: readonly CalendarEventWire[], accounts: CalendarAccountsState): DisplayEvent[] {
+function eventsOf(
+  records: readonly CalendarEventWire[],
+  accounts: CalendarAccountsState,
+  addressOf?: AddressOf,
+): DisplayEvent[] {
   const known = shownAs.get(records);
   if (known?.accounts === accounts) return known.events;
   const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
-  const events = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
+  const events = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id), addressOf));
   shownAs.set(records, { accounts, events });
   return events;
 }
@@ -140,7 +144,7 @@ function eventsOf(records: readonly CalendarEventWire[], accounts: CalendarAccou
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
 function mergedEvents([records, ofCloud, written, accounts]: Sources, addressOf?: AddressOf): DisplayEvent[] {
   // Each record is there once. Mostly nothing else is, and there may be thousands.
-  const kept = eventsOf(records, accounts);
+  const kept = eventsOf(records, accounts, addressOf);
   const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
   const others = onlyInCloud(ofCloud, records, addressOf);
   return written.length + others.length > 0 ? [...written, ...left, ...others] : left;
@@ -244,7 +248,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
       if (own !== reads || !local) return;
       shelf.put(bounds, { cloud: null, local });
       await ports.rest();
-      if (own === reads) arrangePeriod(eventsOf(local.records, snapshot().accounts), near);
+      if (own === reads) arrangePeriod(eventsOf(local.records, snapshot().accounts, ports.addressOf), near);
     }
   }
 
