@@ -37,6 +37,10 @@ import { computerZone } from './zoneClock.ts';
 
 /** A synchronisation of several calendars ends in a burst, which costs one read. */
 export const SYNC_REFETCH_COALESCE_MS = 200;
+/** Whoever points at an event reads it first, and clicks then. */
+const POINTER_RESTS_MS = 5000;
+/** The details of an event take longer to read, and stand where it stands. */
+const DETAILS_REST_MS = 30_000;
 /** Faster reads replace what is on the screen in one go, without grey shapes between. */
 const PATIENCE_MS = 100;
 
@@ -167,6 +171,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
   let listings = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
+  let pointedAtMs = -Infinity;
 
   function change(part: Partial<CalendarState>): void {
     const before = snapshot();
@@ -304,11 +309,18 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     if (isForAccounts) void listAccounts();
     const isNews = event.event === 'calendar_sync_status' && (event.state === 'ok' || lacksEngine(snapshot()));
     if (!isForAccounts && !isNews) return;
-    reread ??= setTimeout(() => {
-      reread = undefined;
-      if (snapshot().accounts.kind !== 'listed') void listAccounts();
-      readAnew();
-    }, SYNC_REFETCH_COALESCE_MS);
+    reread ??= setTimeout(takeNews, SYNC_REFETCH_COALESCE_MS);
+  }
+
+  /** What others have changed moves no event under the pointer. */
+  function takeNews(): void {
+    const { events, selected } = snapshot();
+    const restMs = selected ? DETAILS_REST_MS : POINTER_RESTS_MS;
+    const isPointedAt = events.length > 0 && performance.now() - pointedAtMs < restMs;
+    reread = isPointedAt ? setTimeout(takeNews, SYNC_REFETCH_COALESCE_MS) : undefined;
+    if (isPointedAt) return;
+    if (snapshot().accounts.kind !== 'listed') void listAccounts();
+    readAnew();
   }
 
   return {
@@ -345,6 +357,10 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
         reads += 1;
       };
     },
+
+    /** The pointer is at work among the events. */
+    point: (): void => void (pointedAtMs = performance.now()),
+    letGo: (): void => void (pointedAtMs = -Infinity),
 
     setMode: (mode: CalendarGridMode): void => look({ mode }),
     setZone(zone: string): void {
