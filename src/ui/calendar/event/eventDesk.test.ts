@@ -190,19 +190,21 @@ test('what has taken its time changes nothing that was opened meanwhile', async 
 
 test('what is begun while another change is on its way is asked about at once, and saved after it', async () => {
   const { desk, crane } = await open();
-  const changes = [desk.answer(crane, 'accept')];
+  const [first, second] = ['crane#20261105', 'crane#20261106'].map((eventId) => ({ ...crane, eventId, repeats: true }));
+  const changes = [desk.answer(first!, 'accept')];
   for (const title of ['One', 'Two']) {
     desk.setAside();
     desk.openNew();
     changes.push(desk.save(accepted(desk.snapshot().composer!.initial, { title })));
   }
   // It would be made from a version that is about to go.
-  await desk.remove({ ...crane, eventId: 'next meeting', repeats: true });
-  assert.match(toasts.snapshot().at(-1)!.message, /another change of it is still being saved/);
+  await desk.remove(second!);
+  assert.match(toasts.snapshot().at(-1)!.message, /another change of this event or its series/);
   await Promise.all(changes);
+  await Promise.all([desk.remove(first!), desk.remove(second!)]);
   assert.deepEqual(
     asked.map(([channel]) => channel),
-    ['confirm', 'confirm', 'confirm', 'rsvp', 'create', 'create'],
+    ['confirm', 'confirm', 'confirm', 'rsvp', 'create', 'create', 'confirm', 'confirm', 'delete', 'delete'],
   );
   assert.deepEqual([desk.snapshot().composer, desk.snapshot().busy, waitingEvents.snapshot()], [null, [], []]);
   toasts.clear();

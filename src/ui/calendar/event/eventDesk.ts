@@ -51,7 +51,8 @@ const NOT_WIRED = 'Calendar write is unavailable (bridge not wired).';
 const NO_TOKEN = 'Could not confirm this change (no intent token).';
 const WRITES_OFF = 'Read-only — enable writes for this calendar first.';
 
-const STILL_SAVING = 'Nothing was changed: another change of it is still being saved. Try again in a moment.';
+const STILL_SAVING =
+  'Nothing was changed: another change of this event or its series is still being saved. Try again in a moment.';
 
 const LAID_OVER =
   'Somebody else has changed this event, so nothing was saved yet. Your changes now stand in their version: save again to keep both.';
@@ -74,9 +75,10 @@ export const isEvent = (place: DeskPlace): place is DisplayEvent => typeof place
 /** None for a new one. */
 const eventOf = (place: Changed): DisplayEvent | undefined => (isEvent(place) ? place : place.initial.original);
 
-/** The meetings of a series are one thing to their server: a change of one makes another version of all. */
-const isSameThing = (one: DisplayEvent, other: DisplayEvent): boolean =>
-  sameEvent(one, other) || (one.repeats && one.account === other.account && one.etag === other.etag);
+/** The engine puts the name of a meeting behind that of its series. */
+const seriesOf = ({ repeats, eventId }: DisplayEvent) => repeats && eventId.slice(0, eventId.lastIndexOf('#'));
+const isOfSameSeries = (one: DisplayEvent, other: DisplayEvent): boolean =>
+  one.repeats && one.account === other.account && seriesOf(one) === seriesOf(other);
 
 const morningOf = (day: string) => ({ startLocal: `${day}T09:00`, endLocal: `${day}T10:00` });
 
@@ -132,9 +134,14 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     return answer;
   }
 
-  function isBeingChanged(event: DisplayEvent): boolean {
-    const others = snapshot().busy.map(eventOf);
-    return others.some((other) => other && isSameThing(event, other));
+  const removed = new WeakSet<Changed>();
+  /** A change of one meeting makes another version of its whole series. Only deletions go on from each other. */
+  function isBeingChanged(event: DisplayEvent, isDeletion = false): boolean {
+    return snapshot().busy.some((place) => {
+      const other = eventOf(place);
+      if (!other) return false;
+      return sameEvent(event, other) || (isOfSameSeries(event, other) && !(isDeletion && removed.has(place)));
+    });
   }
 
   /** `failure` is told when it breaks off. */
@@ -143,13 +150,14 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     // The second click of two means the same.
     if (busy.includes(place)) return;
     const event = eventOf(place);
-    if (event && isBeingChanged(event)) return fail(place, STILL_SAVING);
+    if (event && isBeingChanged(event, removed.has(place))) return fail(place, STILL_SAVING);
     change({ busy: [...busy, place], fault: null });
     try {
       await work();
     } catch {
       fail(place, failure);
     } finally {
+      removed.delete(place);
       change({ busy: snapshot().busy.filter((other) => other !== place) });
     }
   }
@@ -334,7 +342,8 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     keep: (): void => change({ deleting: null }),
     remove(event: DisplayEvent): Promise<void> {
       change({ deleting: null });
-      if (isBeingChanged(event)) return Promise.resolve(fail(event, STILL_SAVING));
+      if (isBeingChanged(event, true)) return Promise.resolve(fail(event, STILL_SAVING));
+      removed.add(event);
       return begin(event, 'Could not delete the event.', async () => {
         const { eventId, etag } = event;
         const accountId = event.localAccountId!;
