@@ -59,6 +59,8 @@ const otherEvent = () => new ServerFailure('refused', 'refused: another event ha
 export function createUserChanges({ store, keeper, files, now }: UserChangesPorts) {
   /** By event. */
   const inTurn = createTurns();
+  /** What became of a version by a deletion from here, by its file and its mark. */
+  const madeOf = new Map<string, string>();
 
   async function change<Answer>(
     session: CalendarSession,
@@ -198,6 +200,13 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
     throw changedElsewhere();
   }
 
+  /** Whoever deletes several meetings of a series in a row has seen the version before the first deletion. */
+  function hasOnlyLostOthers({ url, etag }: Place, seen: string | null): boolean {
+    let version = seen ?? undefined;
+    while (version !== undefined && version !== etag) version = madeOf.get(`${version} ${url}`);
+    return version !== undefined;
+  }
+
   /** Where a new event is written. A second try goes where the first one went. */
   function placeOfNew(accountId: string, eventId: string, begunAt: string | undefined): Place {
     const calendars = store.calendarsOf(accountId).filter(({ isReadOnly }) => !isReadOnly);
@@ -251,9 +260,11 @@ export function createUserChanges({ store, keeper, files, now }: UserChangesPort
       change(session, eventId, async (desk) => {
         const kept = store.find(session.accountId, eventId);
         if (!kept) throw gone();
-        await requireVersion(desk, kept, etag);
+        if (!hasOnlyLostOthers(kept, etag)) await requireVersion(desk, kept, etag);
         const ics = await files.without(await textOf(desk, kept), kept.recurrence);
         if (!(await write(desk, kept, ics))) throw changedElsewhere();
+        const left = ics && store.find(session.accountId, kept.eventId);
+        if (left && (await tellTheSame(left.ics, ics))) madeOf.set(`${kept.etag} ${kept.url}`, left.etag);
       }),
   };
 }

@@ -419,6 +419,8 @@ test('an event is entered, changed, answered and deleted, and its file keeps wha
       ],
     );
     assert.match(await fileOf('daily.ics'), /X-ROPE:blue/);
+    // One after the other, from what was there before the first.
+    assert.deepEqual([await remove(engine, rows[1]!), await remove(engine, rows[2]!)], [null, null]);
 
     // A page may call an event as it likes.
     assert.equal(await create(engine, newEvent('../../bob/evt', 'elsewhere')), 'elsewhere');

@@ -553,6 +553,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     hasAccount: accounts.isWritable,
     describeAccount,
     invitesGuests: calendars.invitesGuests,
+    countUnlistedGuests: calendars.countUnlistedGuests,
     showBox,
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,

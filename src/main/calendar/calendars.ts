@@ -12,6 +12,7 @@ import { invitesGuests } from './accountRows.ts';
 import { finishRemovals, registerCalendarAddAccountIpc, replayStoredCalendarAccounts } from './calendarAccountIpc.ts';
 import { CalendarCredentialStore } from './calendarCredentialStore.ts';
 import { type CalendarWritePorts, registerCalendarWrite } from './calendarWrite.ts';
+import { fetchEvent } from './eventChange.ts';
 import type { PlatformCalendarSource } from './platformCalendar.ts';
 
 export interface CalendarsPorts {
@@ -65,6 +66,12 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
     invitesGuests(accountId: AccountId, organizer: string | null): boolean | undefined {
       const account = listed.get(accountId);
       return account && invitesGuests(account, organizer);
+    },
+
+    /** None without an engine, which changes nothing then. */
+    async countUnlistedGuests(accountId: AccountId, eventId: string): Promise<number> {
+      const event = await fetchEvent(supervisor, nextId, accountId, eventId).catch(() => undefined);
+      return event?.attendee_count ? event.attendee_count - event.attendees.length : 0;
     },
 
     /** Runs after each start of the engine. Answers which accounts it did not take. */

@@ -43,6 +43,8 @@ export interface ConfirmIntentDeps {
   describeAccount(accountId: string): string;
   /** Whether the calendar invites the guests of an event with this organiser. Undefined while nobody knows. */
   invitesGuests?(accountId: string, organizer: string | null): boolean | undefined;
+  /** How many guests of an event no page knows by name. */
+  countUnlistedGuests?(accountId: string, eventId: string): Promise<number>;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   stagedFiles: CloudLetterFiles;
@@ -200,12 +202,13 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     return { ok: true, asked: { bind: platformSendBind(written), prompt, counts: countsOf(written), confirmed } };
   }
 
-  function readCalendar(request: Record<string, unknown>): Reading {
+  async function readCalendar(request: Record<string, unknown>): Promise<Reading> {
     const write = canonicalCalendarWrite(request['op'], request);
     if (!write) return BAD_REQUEST;
     const { accountId } = write;
     const isInviting = (organizer: string | null) => deps.invitesGuests?.(accountId, organizer) !== false;
-    const prompt = describeCalendar(write, describeAccount(accountId), isInviting);
+    const unlisted = write.op === 'update' ? await deps.countUnlistedGuests?.(accountId, write.eventId) : 0;
+    const prompt = describeCalendar(write, describeAccount(accountId), isInviting, unlisted);
     return { ok: true, asked: { bind: calendarWriteBind(write), prompt, counts: '' } };
   }
 

@@ -47,6 +47,7 @@ export interface SendingPorts {
   /** The address by which the user knows an account. */
   describeAccount(accountId: string): string;
   invitesGuests?: ConfirmIntentDeps['invitesGuests'];
+  countUnlistedGuests?: ConfirmIntentDeps['countUnlistedGuests'];
   showBox: ShowAbortableBox;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
@@ -120,6 +121,7 @@ export function createSending(ports: SendingPorts) {
   const confirmIntent = createConfirmIntentHandler({
     ...consents,
     invitesGuests: ports.invitesGuests,
+    countUnlistedGuests: ports.countUnlistedGuests,
     confirm,
     hasEnded: (accountId, draftId) => hasEnded(letters.stateOf(accountId, draftId)),
     isUnanswered: (accountId, draftId) => letters.stateOf(accountId, draftId) === 'unanswered',

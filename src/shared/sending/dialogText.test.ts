@@ -174,6 +174,11 @@ test('a question promises invitations only where some go out', () => {
     [lineFor('ann@one.test'), lineFor('cy@two.test')],
     ['Invitations go to (1): bob@two.test', 'Guests (1): bob@two.test'],
   );
+  const crowded = { op: 'update', accountId: 'a', eventId: 'e', event: { ...event, attendees } } as const;
+  assert.match(
+    describeCalendar(crowded, 'a', () => true, 10).detail,
+    /^Invitations go to \(11\): bob@two\.test and 10 more$/m,
+  );
   const answer = { op: 'rsvp', accountId: 'a', eventId: 'e', response: 'accept', attendeeEmail: null } as const;
   assert.match(describeCalendar(answer, 'a', () => false).detail, /its server tells nobody\.$/);
 });

@@ -121,11 +121,15 @@ export function describeSend(source: SendSource, fields: SendDialogFields): Send
     : { title: 'Confirm send', message: QUESTIONS[source], detail };
 }
 
-/** `isInviting` says of an event's organiser, if it has one, whether saving it invites the guests. */
+/**
+ * `isInviting` says of an event's organiser, if it has one, whether saving it invites the guests. Of a crowd, pages know only the
+ * first: the `unlisted` ones stay invited.
+ */
 export function describeCalendar(
   write: CanonicalCalendarWrite,
   accountLabel: string,
   isInviting: (organizer: string | null) => boolean = () => true,
+  unlisted = 0,
 ): SendConfirmPrompt {
   const account = `Calendar account: ${clipped(accountLabel)}`;
   const eventId = 'eventId' in write ? [`Event id: ${clipped(write.eventId)}`] : [];
@@ -139,7 +143,7 @@ export function describeCalendar(
     case 'create':
       return prompt('Create this event?', 'Create', eventLines(write.event, isInviting));
     case 'update':
-      return prompt('Update this event?', 'Update', eventLines(write.event, isInviting));
+      return prompt('Update this event?', 'Update', eventLines(write.event, isInviting, unlisted));
     case 'delete':
       return prompt('Delete this event?', 'Delete', ['', 'This cannot be undone from Tavren.']);
     case 'rsvp':
@@ -151,18 +155,19 @@ export function describeCalendar(
 }
 
 /** Pages hand the event over, so each field may be anything. */
-function eventLines(event: object, isInviting: (organizer: string | null) => boolean): string[] {
+function eventLines(event: object, isInviting: (organizer: string | null) => boolean, unlisted = 0): string[] {
   const fields = event as Record<string, unknown>;
   const { subject, start, end, location } = fields;
   const days = isWholeDays(fields) ? allDayRangeLine(start, end) : null;
   // Just those who will be invited, and all of them.
-  const guests = sanitizeAttendees(fields['attendees']).map(({ email }) => neutraliseDialogText(email));
+  const listed = sanitizeAttendees(fields['attendees']).map(({ email }) => neutraliseDialogText(email));
+  const guests = [listed.join(', '), ...(unlisted > 0 ? [`${unlisted} more`] : [])].filter(Boolean).join(' and ');
   const lead = isInviting(sanitizeText(fields['organizerEmail'], MAX_EMAIL)) ? 'Invitations go to' : 'Guests';
   return [
     `Title: ${clipped(subject) || '(no title)'}`,
     ...(days ? [days] : [`Starts: ${timeText(start)}`, `Ends: ${timeText(end)}`]),
     ...(clipped(location) ? [`Where: ${clipped(location)}`] : []),
-    ...(guests.length > 0 ? [`${lead} (${guests.length}): ${guests.join(', ')}`] : []),
+    ...(guests ? [`${lead} (${listed.length + unlisted}): ${guests}`] : []),
   ];
 }
 

@@ -90,6 +90,10 @@ export function CalendarView(_props: CalendarViewProps) {
       data-side={side.isShown ? 'shown' : undefined}
       onFocus={side.followFocus}
       onKeyDown={handleKey}
+      // Also in the details of an event, which stand beside it.
+      onPointerMove={store.point}
+      onWheel={store.point}
+      onPointerLeave={store.letGo}
     >
       <p className="calendar-status" role="status">
         {statusLine(state, eventDeskOf(store).isWired())}

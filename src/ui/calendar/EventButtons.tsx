@@ -51,7 +51,10 @@ function continuationText({ placed, day }: EventButtonProps): string {
   return goesOn ? ', continues into the next day' : '';
 }
 
-const timeOf = ({ placed }: EventButtonProps) => (placed.event.isAllDay ? 'All day' : formatSpan(placed));
+function timeOf({ placed }: EventButtonProps): string {
+  const time = placed.event.isAllDay ? 'All day' : formatSpan(placed);
+  return placed.event.isDeclined ? `${time}, declined` : time;
+}
 
 function sharedProps(props: EventButtonProps, time = timeOf(props)) {
   const { placed, day, scene, isSelected } = props;
@@ -64,6 +67,7 @@ function sharedProps(props: EventButtonProps, time = timeOf(props)) {
     'data-day': day.day,
     'data-event': eventKey(event),
     'data-past': untilMs <= scene.nowMs || undefined,
+    'data-declined': event.isDeclined || undefined,
     'data-selected': isSelected || undefined,
     onClick: () => scene.onSelect(event),
   };

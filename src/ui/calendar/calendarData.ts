@@ -14,9 +14,17 @@ export const ownGuest = (
   account: CalendarWriteAccount,
 ): DisplayAttendee | undefined => attendees.find(({ email }) => isOwnAddress(account, email));
 
+/** By its id; nothing for what is no mailbox. */
+export type AddressOf = (accountId: AccountId) => string | undefined;
+
 /** `account` is the calendar account that it came from. Events of a mailbox's own calendar have none. */
-export function wireToDisplayEvent(record: CalendarEventWire, account?: CalendarWriteAccount): DisplayEvent {
+export function wireToDisplayEvent(
+  record: CalendarEventWire,
+  account?: CalendarWriteAccount,
+  addressOf?: AddressOf,
+): DisplayEvent {
   const { attendees } = record;
+  const owner = account ?? { email: addressOf?.(record.account_id) ?? null };
   return {
     eventId: record.event_id,
     account: record.account_id,
@@ -34,12 +42,12 @@ export function wireToDisplayEvent(record: CalendarEventWire, account?: Calendar
     localAccountId: account?.accountId ?? null,
     repeats: record.repeats === true,
     isReadOnly: record.read_only === true,
+    isDeclined: attendees.some(
+      ({ email, status }) => status?.toUpperCase() === 'DECLINED' && isOwnAddress(owner, email),
+    ),
     source: 'local',
   };
 }
-
-/** By its id; nothing for what is no mailbox. */
-export type AddressOf = (accountId: AccountId) => string | undefined;
 
 /**
  * What only the cloud knows. Where this computer reads a mailbox's calendars from their provider, the same events come from the
@@ -65,5 +73,6 @@ export const platformToDisplayEvent = (event: PlatformCalendarEvent): DisplayEve
   localAccountId: null,
   repeats: false,
   isReadOnly: true,
+  isDeclined: false,
   source: 'platform',
 });

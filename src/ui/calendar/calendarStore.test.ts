@@ -74,10 +74,14 @@ test('it opens with what is ahead from today on, and each step reads its own day
   ]);
 });
 
-test('a burst of finished synchronisations costs one read of the same days; other news costs none', async () => {
-  const { asked, sync, settle, close } = open([]);
+test('a burst of finished synchronisations costs one read of the same days, once nobody points at them; other news costs none', async () => {
+  const { store, asked, sync, settle, close } = open([record('crane', 5)]);
   await settle();
+  store.point();
   for (const state of ['syncing', 'ok', 'error', 'ok', 'backoff']) sync(state);
+  await vi.advanceTimersByTimeAsync(4000);
+  assert.equal(asked.length, 1);
+  store.letGo();
   await vi.advanceTimersByTimeAsync(SYNC_REFETCH_COALESCE_MS);
   assert.deepEqual(asked.map(boundsOf), [asked[0]!, asked[0]!].map(boundsOf));
   sync('syncing');

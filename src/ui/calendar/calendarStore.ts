@@ -37,6 +37,10 @@ import { computerZone } from './zoneClock.ts';
 
 /** A synchronisation of several calendars ends in a burst, which costs one read. */
 export const SYNC_REFETCH_COALESCE_MS = 200;
+/** Whoever points at an event reads it first, and clicks then. */
+const POINTER_RESTS_MS = 5000;
+/** The details of an event take longer to read, and stand where it stands. */
+const DETAILS_REST_MS = 30_000;
 /** Faster reads replace what is on the screen in one go, without grey shapes between. */
 const PATIENCE_MS = 100;
 
@@ -128,11 +132,15 @@ const shownAs = new WeakMap<
 >();
 
 /** Once for each answer. */
-function eventsOf(records: readonly CalendarEventWire[], accounts: CalendarAccountsState): DisplayEvent[] {
+function eventsOf(
+  records: readonly CalendarEventWire[],
+  accounts: CalendarAccountsState,
+  addressOf?: AddressOf,
+): DisplayEvent[] {
   const known = shownAs.get(records);
   if (known?.accounts === accounts) return known.events;
   const accountOf = new Map(listedAccounts({ accounts }).map((account) => [account.accountId, account]));
-  const events = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id)));
+  const events = records.map((record) => wireToDisplayEvent(record, accountOf.get(record.account_id), addressOf));
   shownAs.set(records, { accounts, events });
   return events;
 }
@@ -140,7 +148,7 @@ function eventsOf(records: readonly CalendarEventWire[], accounts: CalendarAccou
 /** What was written wins over what was read before, and this computer's copy over the cloud's. */
 function mergedEvents([records, ofCloud, written, accounts]: Sources, addressOf?: AddressOf): DisplayEvent[] {
   // Each record is there once. Mostly nothing else is, and there may be thousands.
-  const kept = eventsOf(records, accounts);
+  const kept = eventsOf(records, accounts, addressOf);
   const left = written.length > 0 ? kept.filter((event) => !written.some((other) => sameEvent(other, event))) : kept;
   const others = onlyInCloud(ofCloud, records, addressOf);
   return written.length + others.length > 0 ? [...written, ...left, ...others] : left;
@@ -163,6 +171,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
   let listings = 0;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
+  let pointedAtMs = -Infinity;
 
   function change(part: Partial<CalendarState>): void {
     const before = snapshot();
@@ -244,7 +253,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
       if (own !== reads || !local) return;
       shelf.put(bounds, { cloud: null, local });
       await ports.rest();
-      if (own === reads) arrangePeriod(eventsOf(local.records, snapshot().accounts), near);
+      if (own === reads) arrangePeriod(eventsOf(local.records, snapshot().accounts, ports.addressOf), near);
     }
   }
 
@@ -300,11 +309,18 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     if (isForAccounts) void listAccounts();
     const isNews = event.event === 'calendar_sync_status' && (event.state === 'ok' || lacksEngine(snapshot()));
     if (!isForAccounts && !isNews) return;
-    reread ??= setTimeout(() => {
-      reread = undefined;
-      if (snapshot().accounts.kind !== 'listed') void listAccounts();
-      readAnew();
-    }, SYNC_REFETCH_COALESCE_MS);
+    reread ??= setTimeout(takeNews, SYNC_REFETCH_COALESCE_MS);
+  }
+
+  /** What others have changed moves no event under the pointer. */
+  function takeNews(): void {
+    const { events, selected } = snapshot();
+    const restMs = selected ? DETAILS_REST_MS : POINTER_RESTS_MS;
+    const isPointedAt = events.length > 0 && performance.now() - pointedAtMs < restMs;
+    reread = isPointedAt ? setTimeout(takeNews, SYNC_REFETCH_COALESCE_MS) : undefined;
+    if (isPointedAt) return;
+    if (snapshot().accounts.kind !== 'listed') void listAccounts();
+    readAnew();
   }
 
   return {
@@ -341,6 +357,10 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
         reads += 1;
       };
     },
+
+    /** The pointer is at work among the events. */
+    point: (): void => void (pointedAtMs = performance.now()),
+    letGo: (): void => void (pointedAtMs = -Infinity),
 
     setMode: (mode: CalendarGridMode): void => look({ mode }),
     setZone(zone: string): void {

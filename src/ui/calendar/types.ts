@@ -21,5 +21,7 @@ export interface DisplayEvent extends PlatformCalendarEvent {
   /** One meeting of a series: a change concerns it alone. */
   repeats: boolean;
   isReadOnly: boolean;
+  /** The owner of the calendar does not attend. */
+  isDeclined: boolean;
   source: 'platform' | 'local';
 }

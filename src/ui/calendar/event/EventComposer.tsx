@@ -27,7 +27,7 @@ export interface EventComposerProps {
   /** Where what is written stays when the composer goes. */
   written?: WrittenFields;
   accounts: readonly CalendarWriteAccount[];
-  /** A write is running. */
+  /** It is being saved. */
   busy: boolean;
   /** Why the last one did not succeed. */
   fault?: string | null;
@@ -45,8 +45,7 @@ export const NO_CALENDAR: SanitizeComposerError = {
 
 export function EventComposer(props: EventComposerProps) {
   const { mode, initial, written, accounts, busy, fault, onSave, onCancel, onLeave } = props;
-  const [isSent, setSent] = useState(false);
-  const fields = useComposerDraft(initial, busy && isSent, written);
+  const fields = useComposerDraft(initial, busy, written);
   const { base, draft, disputed, set } = fields;
   // One that was begun before anybody knew the calendars goes where new ones usually go.
   if (!draft.accountId && accounts[0]) set({ accountId: accounts[0].accountId });
@@ -66,7 +65,6 @@ export function EventComposer(props: EventComposerProps) {
     const answer = accounts.length > 0 ? sanitizeComposerDraft(draft) : NO_CALENDAR;
     setRefusal(answer.ok ? null : answer);
     if (!answer.ok) return moveFocus(document.getElementById(`${id}-${answer.field}`));
-    setSent(true);
     isInWordRef.current = false;
     onSave(answer);
   };
@@ -74,7 +72,7 @@ export function EventComposer(props: EventComposerProps) {
   const isInWordRef = useRef(false);
   /** What is being saved takes no letter. Whoever begins with this one goes on with the next event. */
   const beginNext = (event: KeyboardEvent) => {
-    if (!busy || !isSent || !onLeave || event.altKey || event.key.length > 1) return;
+    if (!busy || !onLeave || event.altKey || event.key.length > 1) return;
     if (event.key !== 'n' || isInWordRef.current) return void (isInWordRef.current = true);
     onLeave();
     takeNewEventKey(event);

@@ -16,6 +16,7 @@ import { clockSpanOf, dayKeyAt, formatDay, formatEventTime, sameEvent, titleOf }
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
+import { isEvent } from './eventDesk.ts';
 import { useEventDesk } from './useEventDesk.ts';
 
 /** Of the details, with the gap before them. */
@@ -233,9 +234,9 @@ interface AnswersProps {
 
 /** For an event that somebody else has called. */
 function Answers({ store, event, account }: AnswersProps) {
-  const { desk, busy, fault } = useEventDesk(store);
+  const { desk, fault } = useEventDesk(store);
   const { organizer, isReadOnly, repeats } = event;
-  const isAtFault = typeof fault?.place === 'object' && sameEvent(fault.place, event);
+  const isAtFault = fault !== null && isEvent(fault.place) && sameEvent(fault.place, event);
   const own = account && ownGuest(event, account);
   const given = ANSWERS.find(([, , status]) => own?.status?.toUpperCase() === status)?.[0];
   const answer = useLastPress(given, (response) => response && desk.answer(event, response));
@@ -250,7 +251,7 @@ function Answers({ store, event, account }: AnswersProps) {
               key={response}
               icon={response === given ? 'accept' : undefined}
               aria-pressed={response === given}
-              aria-disabled={(answer.isBusy ? response === answer.shown : busy !== null) || undefined}
+              aria-disabled={(answer.isBusy ? response === answer.shown : desk.isBeingChanged(event)) || undefined}
               onClick={() => answer.press(response)}
             >
               {label}

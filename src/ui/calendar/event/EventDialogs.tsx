@@ -49,8 +49,8 @@ export function EventDialogs({ store, looks }: { store: CalendarStore; looks: Ca
           initial={composer.initial}
           written={composer.written}
           accounts={writable}
-          busy={busy === 'composer'}
-          fault={fault?.place === 'composer' ? fault.text : isHomeless ? NO_CALENDAR.reason : null}
+          busy={busy.includes(composer)}
+          fault={fault?.place === composer ? fault.text : isHomeless ? NO_CALENDAR.reason : null}
           onSave={(accepted) => void desk.save(accepted)}
           onCancel={desk.closeComposer}
           onLeave={desk.setAside}

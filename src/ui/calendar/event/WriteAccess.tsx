@@ -77,13 +77,10 @@ function AccountRow({ account, color, isOff, onSwitch }: AccountRowProps) {
         <span>
           {label}
           <small>
-            {provider && ` · ${provider}`}
-            {readOnlyProvider && (
-              <>
-                {' · '}
-                <b>read-only provider</b>
-              </>
-            )}
+            {(provider || readOnlyProvider) && <span className="tavren-visually-hidden"> · </span>}
+            {provider}
+            {provider && readOnlyProvider && ' · '}
+            {readOnlyProvider && <b>read-only provider</b>}
           </small>
         </span>
       </label>

@@ -110,6 +110,7 @@ const ROW: DisplayEvent = {
   localAccountId: 'cal:caldav:ada@x.example',
   repeats: false,
   isReadOnly: false,
+  isDeclined: false,
   source: 'local',
 };
 

@@ -188,15 +188,26 @@ test('what has taken its time changes nothing that was opened meanwhile', async 
   toasts.clear();
 });
 
-test('one change waits for no other, and says so', async () => {
+test('what is begun while another change is on its way is asked about at once, and saved after it', async () => {
   const { desk, crane } = await open();
-  const answering = desk.answer(crane, 'accept');
-  desk.openNew();
-  await desk.save(accepted(desk.snapshot().composer!.initial, { title: 'Load test' }));
-  assert.match(desk.snapshot().fault!.text, /another change is still being saved/);
-  desk.closeComposer();
-  await answering;
-  assert.equal(asked.filter(([channel]) => channel !== 'confirm').length, 1);
+  const [first, second] = ['crane#20261105', 'crane#20261106'].map((eventId) => ({ ...crane, eventId, repeats: true }));
+  const changes = [desk.answer(first!, 'accept')];
+  for (const title of ['One', 'Two']) {
+    desk.setAside();
+    desk.openNew();
+    changes.push(desk.save(accepted(desk.snapshot().composer!.initial, { title })));
+  }
+  // It would be made from a version that is about to go.
+  await desk.remove(second!);
+  assert.match(toasts.snapshot().at(-1)!.message, /another change of this event or its series/);
+  await Promise.all(changes);
+  await Promise.all([desk.remove(first!), desk.remove(second!)]);
+  assert.deepEqual(
+    asked.map(([channel]) => channel),
+    ['confirm', 'confirm', 'confirm', 'rsvp', 'create', 'create', 'confirm', 'confirm', 'delete', 'delete'],
+  );
+  assert.deepEqual([desk.snapshot().composer, desk.snapshot().busy, waitingEvents.snapshot()], [null, [], []]);
+  toasts.clear();
 });
 
 test('who was slower goes on from the newest version, wherever it has been moved to', async () => {
@@ -208,7 +219,7 @@ test('who was slower goes on from the newest version, wherever it has been moved
   stored = [moved];
   await desk.save(draft);
   const { composer, fault, busy } = desk.snapshot();
-  assert.deepEqual([composer?.initial.etag, composer?.initial.title, busy], ['2', 'Crane', null]);
+  assert.deepEqual([composer?.initial.etag, composer?.initial.title, busy], ['2', 'Crane', []]);
   assert.match(fault!.text, /^Somebody else has changed this event/);
   assert.equal(calendar.snapshot().events[0]?.etag, '2');
 });

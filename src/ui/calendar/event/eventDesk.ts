@@ -6,6 +6,7 @@ import type { CalendarChangeAnswer, CalendarWriteAccount } from '../../../../bri
 import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calendar.ts';
+import { createTurns } from '../../../shared/turns.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { typedAhead } from '../../composer/typedAhead.ts';
 import { createStore } from '../../createStore.ts';
@@ -30,15 +31,17 @@ export interface OpenComposer {
   written: WrittenFields;
 }
 
+/** What can be on its way to its server. */
+type Changed = OpenComposer | DisplayEvent;
 /** Each fault is told where its click was: in the composer, beside the calendars, or with the event. */
-export type DeskPlace = 'composer' | 'access' | DisplayEvent;
+export type DeskPlace = 'access' | Changed;
 
 export interface EventDeskState {
   composer: OpenComposer | null;
   /** The user is asked whether it is to go. */
   deleting: DisplayEvent | null;
-  /** Whose change is on its way. There is one at a time. */
-  busy: DeskPlace | null;
+  /** Whose changes are on their way, or wait for their turn. */
+  busy: readonly Changed[];
   fault: { place: DeskPlace; text: string } | null;
   /** Its details are about to open by themselves. */
   justSaved: DisplayEvent | null;
@@ -48,7 +51,8 @@ const NOT_WIRED = 'Calendar write is unavailable (bridge not wired).';
 const NO_TOKEN = 'Could not confirm this change (no intent token).';
 const WRITES_OFF = 'Read-only — enable writes for this calendar first.';
 
-const STILL_SAVING = 'Nothing was changed: another change is still being saved. Try again in a moment.';
+const STILL_SAVING =
+  'Nothing was changed: another change of this event or its series is still being saved. Try again in a moment.';
 
 const LAID_OVER =
   'Somebody else has changed this event, so nothing was saved yet. Your changes now stand in their version: save again to keep both.';
@@ -66,6 +70,16 @@ function newEventId(now: number): string {
   return `evt-${now.toString(36)}-${random}`;
 }
 
+export const isEvent = (place: DeskPlace): place is DisplayEvent => typeof place === 'object' && 'eventId' in place;
+
+/** None for a new one. */
+const eventOf = (place: Changed): DisplayEvent | undefined => (isEvent(place) ? place : place.initial.original);
+
+/** The engine puts the name of a meeting behind that of its series. */
+const seriesOf = ({ repeats, eventId }: DisplayEvent) => repeats && eventId.slice(0, eventId.lastIndexOf('#'));
+const isOfSameSeries = (one: DisplayEvent, other: DisplayEvent): boolean =>
+  one.repeats && one.account === other.account && seriesOf(one) === seriesOf(other);
+
 const morningOf = (day: string) => ({ startLocal: `${day}T09:00`, endLocal: `${day}T10:00` });
 
 export type EventDesk = ReturnType<typeof createEventDesk>;
@@ -74,25 +88,24 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   const { snapshot, subscribe, set } = createStore<EventDeskState>({
     composer: null,
     deleting: null,
-    busy: null,
+    busy: [],
     fault: null,
     justSaved: null,
   });
   const change = (part: Partial<EventDeskState>) => set({ ...snapshot(), ...part });
   let viewers = 0;
-  /** It is on its way to its server, and waits for nobody unless that fails. */
-  let saving: OpenComposer | null = null;
+  /** A server gets one change at a time. */
+  const inTurn = createTurns();
   function isInSight(place: DeskPlace): boolean {
     const { selected } = calendar.snapshot();
-    const { composer } = snapshot();
     if (viewers === 0) return false;
-    if (place === 'composer') return composer !== null && (saving ?? composer) === composer;
-    return place === 'access' || (selected !== null && sameEvent(selected, place));
+    if (isEvent(place)) return selected !== null && sameEvent(selected, place);
+    return place === 'access' || snapshot().composer === place;
   }
   function fail(place: DeskPlace, text: string): void {
     if (isInSight(place)) return change({ fault: { place, text } });
     // Whoever went on meanwhile would take it for done.
-    toasts.danger(typeof place === 'string' ? text : `${titleOf(place)}: ${text}`);
+    toasts.danger(isEvent(place) ? `${titleOf(place)}: ${text}` : text);
   }
   const bridge = () => writeBridgeOf(getBridge());
   const accountOf = (accountId: AccountId | null): CalendarWriteAccount | undefined =>
@@ -102,7 +115,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
 
   /** Done exactly as the user has confirmed it, or told why not. */
   async function carryOut(
-    place: DeskPlace,
+    place: Changed,
     operationId: string,
     write: CalendarWrite,
   ): Promise<CalendarChangeAnswer | null> {
@@ -110,9 +123,9 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     if (!wired) return (fail(place, NOT_WIRED), null);
     const intentToken = await mintWriteIntent(operationId, write, wired);
     if (!intentToken) return (fail(place, NO_TOKEN), null);
-    const answer = await sendWrite(wired, write, { operationId, intentToken });
+    const answer = await inTurn(write.accountId, () => sendWrite(wired, write, { operationId, intentToken }));
     if (answer.ok) return answer;
-    const changed = typeof place === 'string' ? snapshot().composer?.initial.original : place;
+    const changed = eventOf(place);
     // Its details would go on offering to change it.
     if (changed && answer.reason === CALENDAR_REFUSALS.gone) calendar.forget(changed);
     fail(place, writeErrorCopy(answer.reason));
@@ -121,19 +134,31 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     return answer;
   }
 
+  const removed = new WeakSet<Changed>();
+  /** A change of one meeting makes another version of its whole series. Only deletions go on from each other. */
+  function isBeingChanged(event: DisplayEvent, isDeletion = false): boolean {
+    return snapshot().busy.some((place) => {
+      const other = eventOf(place);
+      if (!other) return false;
+      return sameEvent(event, other) || (isOfSameSeries(event, other) && !(isDeletion && removed.has(place)));
+    });
+  }
+
   /** `failure` is told when it breaks off. */
-  async function inTurn(place: DeskPlace, failure: string, work: () => Promise<void>): Promise<void> {
+  async function begin(place: Changed, failure: string, work: () => Promise<void>): Promise<void> {
     const { busy } = snapshot();
     // The second click of two means the same.
-    if (busy === place) return;
-    if (busy) return fail(place, STILL_SAVING);
-    change({ busy: place, fault: null });
+    if (busy.includes(place)) return;
+    const event = eventOf(place);
+    if (event && isBeingChanged(event, removed.has(place))) return fail(place, STILL_SAVING);
+    change({ busy: [...busy, place], fault: null });
     try {
       await work();
     } catch {
       fail(place, failure);
     } finally {
-      change({ busy: null });
+      removed.delete(place);
+      change({ busy: snapshot().busy.filter((other) => other !== place) });
     }
   }
 
@@ -157,13 +182,15 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   }
 
   const unsaved = () => {
-    const { composer } = snapshot();
-    return composer && isBegun(composer.written) ? [nameOfBegun(composer)] : [];
+    const { composer, busy } = snapshot();
+    const all = composer && !busy.includes(composer) ? [...busy, composer] : busy;
+    return all.flatMap((each) => (!isEvent(each) && isBegun(each.written) ? [nameOfBegun(each)] : []));
   };
 
   function setAside(): void {
-    const { composer } = snapshot();
-    if (composer && composer !== saving && isBegun(composer.written)) waitingEvents.add(composer);
+    const { composer, busy } = snapshot();
+    // What is on its way waits for nobody, unless that fails.
+    if (composer && !busy.includes(composer) && isBegun(composer.written)) waitingEvents.add(composer);
     if (composer) change({ composer: null, fault: null });
   }
 
@@ -188,10 +215,8 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     const { initial } = composer;
     const newest = initial.original && (await newestVersion(initial.original));
     if (!newest || snapshot().composer !== composer) return;
-    change({
-      composer: { ...composer, initial: draftOfEvent(newest, initial.zone ?? '') },
-      fault: { place: 'composer', text: LAID_OVER },
-    });
+    const next = { ...composer, initial: draftOfEvent(newest, initial.zone ?? '') };
+    change({ composer: next, fault: { place: next, text: LAID_OVER } });
   }
 
   /** Null, and a sentence, for an event that can't be changed from here. */
@@ -280,10 +305,10 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       offerAgain(event);
     },
 
-    save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
-      return inTurn('composer', 'Could not save the event.', async () => {
-        const { composer } = snapshot();
-        if (!composer) return;
+    async save({ accountId, eventId = '', event }: SanitizeComposerResult): Promise<void> {
+      const { composer } = snapshot();
+      if (!composer) return;
+      await begin(composer, 'Could not save the event.', async () => {
         const { holds, fulfil } = claimFocus();
         const isStillThere = stayIn(() => snapshot().composer);
         const isEdit = composer.mode === 'edit';
@@ -292,11 +317,9 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
           : { op: 'create', accountId, event };
         const name = isEdit ? `cal-update:${accountId}:${eventId || 'x'}` : `cal-create:${accountId}`;
         let answer: CalendarChangeAnswer | null = null;
-        saving = composer;
         try {
-          answer = await carryOut('composer', `${name}:${now()}`, write);
+          answer = await carryOut(composer, `${name}:${now()}`, write);
         } finally {
-          saving = null;
           if (!answer?.ok && !isStillThere()) waitingEvents.add(composer);
         }
         if (answer?.ok) {
@@ -319,8 +342,9 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     keep: (): void => change({ deleting: null }),
     remove(event: DisplayEvent): Promise<void> {
       change({ deleting: null });
-      if (snapshot().busy) return Promise.resolve(fail(event, STILL_SAVING));
-      return inTurn(event, 'Could not delete the event.', async () => {
+      if (isBeingChanged(event, true)) return Promise.resolve(fail(event, STILL_SAVING));
+      removed.add(event);
+      return begin(event, 'Could not delete the event.', async () => {
         const { eventId, etag } = event;
         const accountId = event.localAccountId!;
         const operationId = `cal-delete:${accountId}:${eventId}:${now()}`;
@@ -329,10 +353,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       });
     },
 
+    isBeingChanged,
     answer(event: DisplayEvent, response: CalendarResponse): Promise<void> {
       const account = accountToChange(event, 'RSVP');
       if (!account) return Promise.resolve();
-      return inTurn(event, 'Could not send RSVP.', async () => {
+      return begin(event, 'Could not send RSVP.', async () => {
         const { accountId } = account;
         const email = ownGuest(event, account)?.email ?? account.email;
         const { eventId } = event;

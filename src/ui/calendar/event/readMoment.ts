@@ -22,6 +22,10 @@ export interface MomentContext {
 const USUAL_TIME = '09:00';
 /** So that 29 February is found in any year. */
 const MOST_DAYS = 8 * 366;
+/** Whoever names a day of the last weeks means that one, and none in almost a year. */
+const JUST_OVER_DAYS = 31;
+/** An end without a year lies near its start, also where it is a slip and lies before it. */
+const HALF_A_YEAR = 183;
 
 const digits = (number: number, count = 2): string => String(number).padStart(count, '0');
 
@@ -143,12 +147,17 @@ function dateOf(wanted: WrittenMoment, time: string, { value, now, from, isEnd }
     if (day === undefined) return new Date(date).getUTCDay() === weekday && `${date}T${time}` >= from;
     return Number(date.slice(8)) === day && (month === undefined || Number(date.slice(5, 7)) === month);
   };
-  let date = from.slice(0, 10);
-  for (let days = 0; !fits(date); days++) {
-    if (days === MOST_DAYS) return null;
-    date = shiftDayKey(date, 1);
+  const isDayOfEnd = isEnd && day !== undefined;
+  const mostAhead = isDayOfEnd ? HALF_A_YEAR : MOST_DAYS;
+  const mostBack = isDayOfEnd ? HALF_A_YEAR : month === undefined ? 0 : JUST_OVER_DAYS;
+  const first = from.slice(0, 10);
+  for (let days = 0; days <= mostAhead; days++) {
+    const ahead = shiftDayKey(first, days);
+    if (fits(ahead)) return ahead;
+    const before = shiftDayKey(first, -days);
+    if (days <= mostBack && fits(before)) return before;
   }
-  return date;
+  return null;
 }
 
 /** Whoever changes "Fri" to "Sat" and leaves the date beside it wants the Saturday after it. */

@@ -27,6 +27,7 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
     const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
     return startReminders({
       listLocalEvents: calendar?.listLocalEvents,
+      listAccounts: calendar?.listAccounts,
       platformCalendar: live?.platformCalendar,
       addressOf,
       onSignInChange,

@@ -27,6 +27,16 @@ const eventAt = (id: string, minutes: number) =>
     attendees: [],
   }) as unknown as CalendarEventWire;
 
+const ACCOUNT = {
+  accountId: 'a',
+  provider: 'caldav',
+  writeEnabled: false,
+  email: 'ada@x.example',
+  displayName: null,
+  readOnlyProvider: false,
+};
+const declinedBy = (email: string) => ({ attendees: [{ email, name: null, status: 'DECLINED' }] });
+
 let stop = () => {};
 beforeEach(() => void vi.useFakeTimers({ now: NOON }));
 afterEach(() => {
@@ -43,6 +53,7 @@ function start(events: CalendarEventWire[], stored = new Map<string, string>()) 
     lead,
     storage,
     remind: ({ title }) => reminded.push(title),
+    listAccounts: async () => ({ ok: true, accounts: [ACCOUNT] }),
     async listLocalEvents({ since, until }: CalendarPeriod): Promise<LocalEventsAnswer> {
       if (!answers.isThere) return { ok: false, reason: 'engine_unavailable' };
       const isIn = ({ start: begin, end }: CalendarEventWire) =>
@@ -54,8 +65,9 @@ function start(events: CalendarEventWire[], stored = new Map<string, string>()) 
 }
 const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
 
-test('each event is told of once, also over a new start, and again when it is moved', async () => {
-  const events = [eventAt('crane', 15), eventAt('over', -60)];
+test('each event that the user attends is told of once, also over a new start, and again when it is moved', async () => {
+  const declined = { ...eventAt('declined', 15), ...declinedBy('Ada@x.example') };
+  const events = [{ ...eventAt('crane', 15), ...declinedBy('bob@x.example') }, eventAt('over', -60), declined];
   const { reminded, stored } = start(events);
   await pass(4);
   assert.deepEqual(reminded, []);

@@ -1,4 +1,5 @@
 /** Reminds of events before they begin, also while the calendar is closed. It reads; it never changes anything. */
+import type { CalendarAccountsAnswer } from '../../../../bridge/calendar.ts';
 import { readList, writeList, type ListStorage } from '../../storedList.ts';
 import { type AddressOf, onlyInCloud, wireToDisplayEvent } from '../calendarData.ts';
 import {
@@ -42,6 +43,7 @@ export function planReminders<Row extends Pick<DisplayEvent, 'startTime'>>(
 export interface ReminderPorts {
   listLocalEvents?: LocalCall;
   platformCalendar?: CloudCall;
+  listAccounts?(): Promise<CalendarAccountsAnswer>;
   addressOf?: AddressOf;
   /** Only who is signed in to Tavren is reminded of what the cloud knows. */
   onSignInChange?(hear: () => void): () => void;
@@ -86,18 +88,24 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     const since = Math.max(lastLookMs, nowMs - LONG_AGO_MS);
     const until = nowMs + minutes * MINUTE_MS;
     const local = await readLocal(ports.listLocalEvents, periodBetween(since, until + 1), READ_LIMIT, () => !isOver);
+    const records = local?.records ?? [];
+    // Which of the answers in an event is the user's own, only its calendar tells.
+    const listed = records.length > 0 ? await ports.listAccounts?.().catch(() => undefined) : undefined;
+    const accounts = listed?.ok ? listed.accounts : [];
     isReading = false;
     if (isOver) return;
     // What was due while nobody answered is told later.
     if (local) lastLookMs = nowMs;
-    const records = local?.records ?? [];
     const events = [
-      ...records.map((record) => wireToDisplayEvent(record)),
+      ...records.map((record) => {
+        const account = accounts.find(({ accountId }) => accountId === record.account_id);
+        return wireToDisplayEvent(record, account, ports.addressOf);
+      }),
       ...onlyInCloud(ofCloud, records, ports.addressOf),
     ];
     const due = planReminders(events, since, (until - since) / MINUTE_MS);
     // Whole days begin when nobody wants to hear of them.
-    const untold = due.filter((event) => !event.isAllDay && !told.includes(nameOf(event)));
+    const untold = due.filter((event) => !event.isAllDay && !event.isDeclined && !told.includes(nameOf(event)));
     if (untold.length === 0) return;
     told = [...told, ...untold.map(nameOf)].slice(-MOST_TOLD);
     writeList(TOLD_KEY, told, storage);
