@@ -123,7 +123,8 @@ export function createMailboxReader(
     await client.noop();
     const mailbox = openMailbox(client);
     const uidValidity = String(mailbox.uidValidity);
-    const { uidNext: toldNext = 0 } = mailbox;
+    // Old servers may not tell it.
+    const toldNext = mailbox.uidNext || 0;
     const highestModseq = client.enabled.has('CONDSTORE') && !mailbox.noModseq ? mailbox.highestModseq : undefined;
     let progress = store.progress(ref);
     if (progress && progress.uidValidity !== uidValidity) {
