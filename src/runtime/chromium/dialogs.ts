@@ -109,7 +109,11 @@ const FILE_SIZE = { width: 820, height: 560 };
 const PRINT_SIZE = { width: 420, height: 240 };
 
 /** As a name in that folder, or with the way to another one. */
-const typedPath = (folder: string, name: string) => resolve(folder, name.replace(/^~(?=$|[\\/])/, () => homedir()));
+const typedPath = (folder: string, name: string) =>
+  resolve(
+    folder,
+    name.replace(/^~(?=$|[\\/])/, () => homedir()),
+  );
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
