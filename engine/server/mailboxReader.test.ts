@@ -73,6 +73,7 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
     forgetMailbox: ({ path }) => (progress.delete(path), NOTHING),
     knownUids: () => new Map([...known].map(([uid, isRead]) => [uid, { flags: { ...FLAGS, isRead }, hasBody: true }])),
     threadsOf: () => [],
+    placesBeside: () => [],
     setFlags(_mailbox, flags) {
       for (const [uid, { isRead }] of flags) if (known.has(uid)) known.set(uid, isRead);
       return NOTHING;
