@@ -75,7 +75,7 @@ export interface DialogTools {
 declare global {
   var __tavrenDialogPost: (text: string) => void;
   var __tavrenDialogTools: DialogTools;
-  var __tavrenShowFolder: (view: FolderView) => void;
+  var __tavrenShowFolder: (view: FolderView, fileName?: string) => void;
   var __tavrenAskReplace: (name: string) => void;
   var __tavrenTypeAhead: (key: string) => void;
 }
@@ -439,8 +439,9 @@ export function drawFileBox(view: FileBoxView) {
     refreshChoice();
   }
 
-  globalThis.__tavrenShowFolder = (next) => {
+  globalThis.__tavrenShowFolder = (next, fileName) => {
     folder = next;
+    if (fileName !== undefined) name.value = fileName;
     crumbs.replaceChildren(
       ...next.crumbs.flatMap(({ name: text, path }, index) => {
         const crumb = make('button', '', text);

@@ -457,8 +457,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       use: async (dialog) => {
         const answered = Promise.withResolvers<string[] | null>();
         let replacing = '';
-        const list = async (path: string) => {
-          await dialog.draw(`__tavrenShowFolder(${JSON.stringify(await readFolder(path))})`);
+        const list = async (path: string, fileName?: string) => {
+          const values = [await readFolder(path), ...(fileName === undefined ? [] : [fileName])];
+          await dialog.draw(`__tavrenShowFolder(${values.map((value) => JSON.stringify(value)).join()})`);
         };
         dialog.onMessage((message) => {
           if (message.kind === 'cancelled') answered.resolve(null);
@@ -468,7 +469,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
             const [path = message.folder] = paths;
             const folder = isFolder(path) ? path : dirname(path);
             // Whoever types a folder goes there, and whoever types one that is not there sees that.
-            if (isSave && (folder === path || !isFolder(folder))) list(folder).catch(answered.reject);
+            const isElsewhere = isSave && (folder === path || !isFolder(folder));
+            if (isElsewhere) list(folder, folder === path ? view.fileName : basename(path)).catch(answered.reject);
             else if (isSave && existsSync(path) && replacing !== path) {
               replacing = path;
               dialog.draw(`__tavrenAskReplace(${JSON.stringify(basename(path))})`).catch(answered.reject);

@@ -415,8 +415,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       <footer className="composer-foot" data-in-passing onKeyDown={writeOn}>
         {state.isGone && (
           <p className="composer-note composer-note--fault" role="alert">
-            This draft is no longer in Drafts: another program has sent it or thrown it away. If you send it here too,
-            it may arrive twice.
+            Another program has sent this draft, changed it or thrown it away. If you send it here too, it may arrive
+            twice.
           </p>
         )}
         {isOnlyWaivable && (

@@ -60,6 +60,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', 'sun 12', '2025-11-02T12:00', { isEnd: true, from: '2025-10-31T22:00' }],
   ['en-GB', '30.10. 9', '2025-10-30T09:00', { isEnd: true, from: '2025-10-31T22:00' }],
   ['en-GB', '30th 9', '2025-10-30T09:00', { isEnd: true, from: '2025-10-31T22:00' }],
+  ['en-GB', '31.12. 9', '2025-12-31T09:00', { isEnd: true, from: '2025-01-01T08:00' }],
   ['en-GB', '2.1. 9', '2026-01-02T09:00', { isEnd: true, from: '2025-12-28T22:00' }],
   ['en-GB', '29 feb', null, { isEnd: true, from: '2026-12-28T22:00' }],
   ['en-GB', '16', '2025-10-12T16:00', { isEnd: true, from: '2025-10-10T22:00', value: '2025-10-12T10:00' }],

@@ -148,6 +148,10 @@ function dateOf(wanted: WrittenMoment, time: string, { value, now, from, isEnd }
     return Number(date.slice(8)) === day && (month === undefined || Number(date.slice(5, 7)) === month);
   };
   const isDayOfEnd = isEnd && day !== undefined;
+  if (isDayOfEnd && month !== undefined) {
+    const sameYear = [from.slice(0, 4), digits(month), digits(day)].join('-');
+    if (isLocalDate(sameYear) && sameYear >= shiftDayKey(from.slice(0, 10), -HALF_A_YEAR)) return sameYear;
+  }
   const mostAhead = isDayOfEnd ? HALF_A_YEAR : MOST_DAYS;
   const mostBack = isDayOfEnd ? HALF_A_YEAR : month === undefined ? 0 : JUST_OVER_DAYS;
   const first = from.slice(0, 10);

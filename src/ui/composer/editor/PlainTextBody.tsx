@@ -40,10 +40,12 @@ export function PlainTextBody(props: PlainTextBodyProps) {
     field.setSelectionRange(text.length, text.length);
     addedWords.current.note(before, field.value, follow);
   };
+  const latest = useRef(initialText);
   const noteInput = ({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>) => {
     onChange(() => target.value);
     if ((nativeEvent as Partial<InputEvent>).inputType?.startsWith('history'))
-      addedWords.current.noteStep(target.value);
+      addedWords.current.noteStep(latest.current, target.value);
+    latest.current = target.value;
   };
   useImperativeHandle(ref, () => ({ putFirst }), []);
   return (

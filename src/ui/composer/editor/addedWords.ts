@@ -7,10 +7,11 @@ export function createAddedWords<Text>(isSame: (one: Text, other: Text) => boole
   const added: { before: Text; after: Text; isIn: boolean; follow: FollowWords }[] = [];
   return {
     note: (before: Text, after: Text, follow: FollowWords) => void added.push({ before, after, isIn: true, follow }),
-    /** After a step of undo or redo. */
-    noteStep(text: Text): void {
+    /** After a step of undo or redo. Others may lead to the same text, from elsewhere. */
+    noteStep(former: Text, text: Text): void {
       for (const words of added) {
-        if (!isSame(text, words.isIn ? words.before : words.after)) continue;
+        const [from, to] = words.isIn ? [words.after, words.before] : [words.before, words.after];
+        if (!isSame(former, from) || !isSame(text, to)) continue;
         words.isIn = !words.isIn;
         words.follow(words.isIn);
       }

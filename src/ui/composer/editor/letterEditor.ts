@@ -102,12 +102,12 @@ export function createLetterEditor(options: LetterEditorOptions) {
     return fitPicture(answer.src, file, editor.view.dom);
   }
 
-  /** Where pictures that are on their way belong. What is written meanwhile moves them along. */
-  const places = new Set<{ at: number }>();
+  /** Where pictures that are on their way belong: behind those before them, and before what is written there meanwhile. */
+  const places = new Set<{ at: number; side: 1 | -1 }>();
 
   function holdPlace() {
     const { selection } = editor.state;
-    const place = { at: selection.to };
+    const place: { at: number; side: 1 | -1 } = { at: selection.to, side: -1 };
     places.add(place);
     return {
       insert(look: LetterPicture): void {
@@ -115,7 +115,9 @@ export function createLetterEditor(options: LetterEditorOptions) {
         const picture = editor.schema.nodes['picture']!.create(look);
         if (present.eq(selection)) tr.replaceSelectionWith(picture, false).scrollIntoView();
         else tr.replaceRangeWith(place.at, place.at, picture);
+        place.side = 1;
         editor.view.dispatch(tr);
+        place.side = -1;
       },
       release: () => void places.delete(place),
     };
@@ -237,13 +239,13 @@ export function createLetterEditor(options: LetterEditorOptions) {
         }),
     },
     onTransaction({ transaction }) {
-      for (const place of places) place.at = transaction.mapping.map(place.at);
+      for (const place of places) place.at = transaction.mapping.map(place.at, place.side);
       readFormats();
     },
     onFocus: readFormats,
     onUpdate({ transaction }) {
       changed();
-      if (isHistoryTransaction(transaction)) addedWords.noteStep(editor.state.doc);
+      if (isHistoryTransaction(transaction)) addedWords.noteStep(transaction.before, editor.state.doc);
       if (transaction.getMeta('paste') || transaction.getMeta('uiEvent') === 'drop') void takePastedPictures();
     },
   });

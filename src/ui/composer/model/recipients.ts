@@ -47,12 +47,17 @@ export function parseRecipients(text: string): RecipientChip[] {
 /** Words behind the address, or beside it within the brackets. */
 const LEAVES_DOUBT = />\s*[^\s>]|<\s*[^\s<>]+\s+[^\s<>]/;
 
-/** The cells of a table, "Jane Doe" and "jane@…", or "Jane Doe (jane@…)". */
+/**
+ * The cells of a table, "Jane Doe" or "Jane" and "Doe" beside "jane@…", or "Jane Doe (jane@…)". What else a row holds, such as a
+ * remark, is no part of her name, and all would read it.
+ */
 function readCells(text: string): RecipientChip | undefined {
   const cells = text.replace(/\s*\(([^\s()]+@[^\s()]+)\)$/, '\t$1').split(/\s*\t\s*/);
   const [address, ...others] = cells.filter((cell) => cell.includes('@'));
-  if (!address || others.length > 0 || cells.length === 1 || /["<:]/.test(text) || /\s/.test(address)) return undefined;
-  return chipOf(text, address, cells.filter((cell) => cell !== address).join(' '));
+  const names = cells.filter((cell) => cell !== address);
+  const isName = names.length === 1 || (names.length === 2 && names.every((name) => /^[\p{L}'’.-]+$/u.test(name)));
+  if (!address || others.length > 0 || !isName || /["<:]/.test(text) || /\s/.test(address)) return undefined;
+  return chipOf(text, address, names.join(' '));
 }
 
 function readEntry(entry: string): RecipientChip[] {

@@ -71,7 +71,7 @@ export function RecipientField({
   const [chosen, setChosen] = useState(-1);
   const [refusal, setRefusal] = useState('');
   /** What a comma has ended, as the last of so many recipients. Of "Doe, Jane" it is only the first half. */
-  const [ended, setEnded] = useState({ words: '', count: 0 });
+  const [ended, setEnded] = useState(NOTHING_ENDED);
   const surname = chips.length === ended.count ? ended.words : '';
   const isLastOne = (person: Named | undefined) => person !== undefined && isWholeName(person, surname, text);
 
@@ -140,9 +140,13 @@ export function RecipientField({
       void find(typed, surname).then((people) => complete(typed, surname, chips.length, people));
     }
   };
-  const remove = (index: number) => onChange(chips.toSpliced(index, 1));
+  const remove = (index: number) => {
+    setEnded(NOTHING_ENDED);
+    onChange(chips.toSpliced(index, 1));
+  };
   /** Back to what was typed. Whatever stands in the field becomes a recipient first. */
   const edit = (index: number) => {
+    setEnded(NOTHING_ENDED);
     onChange([...chips.toSpliced(index, 1), ...parseRecipients(text)]);
     onText(recipientText(chips[index]!));
     settle();
@@ -250,6 +254,8 @@ export function RecipientField({
     </div>
   );
 }
+
+const NOTHING_ENDED = { words: '', count: 0 };
 
 type Named = Pick<RecipientChip, 'name'> | Pick<RecipientSuggestion, 'name'>;
 

@@ -166,4 +166,14 @@ test('what was found follows the engine: read, archived, thrown away, taken back
   assert.equal(ids(), 'filed read');
   hear([mail('binned')]);
   assert.equal(ids(), 'binned filed read');
+
+  const inBin = (labels: ThreadHeader['labels']) => [mail('lost', { labels })];
+  answer = () => ({ headers: inBin(['trash']) });
+  const bin = search({ selection: folder('trash'), loaded: [] });
+  bin.type('about');
+  await pass(SEARCH_AFTER_MS);
+  hear(inBin(['inbox']));
+  assert.equal(bin.ids(), '');
+  hear(inBin(['trash']));
+  assert.equal(bin.ids(), 'lost');
 });

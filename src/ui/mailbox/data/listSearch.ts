@@ -33,6 +33,8 @@ export interface SearchAnswer {
   headers: readonly ThreadHeader[];
   /** Those of them that are no longer where they were found, and may be taken back. */
   gone: ReadonlySet<string>;
+  /** Those that had been thrown away when they were found. */
+  binned: ReadonlySet<string>;
   warning: string | null;
 }
 
@@ -67,8 +69,9 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
         if (!isWanted) return;
         const before = new Map(snapshot().answer?.headers.map((header) => [header.thread_id, header]));
         const kept = headers.map((header) => keepSame(before.get(header.thread_id), header));
+        const binned = new Set(kept.filter(isThrownAway).map(({ thread_id }) => thread_id));
         set({
-          answer: { term, scopeKey, headers: kept, gone: new Set(), warning: serverWarning ?? null },
+          answer: { term, scopeKey, headers: kept, gone: new Set(), binned, warning: serverWarning ?? null },
           failedTerm: null,
         });
       };
@@ -115,8 +118,7 @@ function followDelta(answer: SearchAnswer, { account_id, added, updated, removed
     if (!isTouched(header)) return header;
     const { thread_id: threadId } = header;
     const next = changed.get(threadId);
-    const wasThrownAway = isThrownAway(header) && !gone.has(threadId);
-    if (next && isInFolder(next) && (wasThrownAway || !isThrownAway(next))) gone.delete(threadId);
+    if (next && isInFolder(next) && (answer.binned.has(threadId) || !isThrownAway(next))) gone.delete(threadId);
     else gone.add(threadId);
     return next ?? header;
   });
