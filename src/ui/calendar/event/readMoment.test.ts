@@ -24,7 +24,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', '5/1/26', '2026-01-05T13:00'],
   ['en-GB', '10 oct', '2025-10-10T13:00'],
   ['en-GB', 'Sept 3', '2026-09-03T13:00'],
-  ['en-GB', '7 oct', '2025-10-07T13:00'],
+  ['en-GB', '7 oct', '2026-10-07T13:00'],
   ['en-GB', '29 feb 8:15', '2028-02-29T08:15'],
   ['en-GB', '3rd november 2026 16h', '2026-11-03T16:00'],
   ['en-GB', '2026-11-03 7:05', '2026-11-03T07:05'],

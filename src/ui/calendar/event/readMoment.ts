@@ -22,8 +22,6 @@ export interface MomentContext {
 const USUAL_TIME = '09:00';
 /** So that 29 February is found in any year. */
 const MOST_DAYS = 8 * 366;
-/** Whoever names a day of the last weeks means that one, and none in almost a year. */
-const JUST_OVER_DAYS = 31;
 /** An end without a year lies near its start, also where it is a slip and lies before it. */
 const HALF_A_YEAR = 183;
 
@@ -153,7 +151,7 @@ function dateOf(wanted: WrittenMoment, time: string, { value, now, from, isEnd }
     if (isLocalDate(sameYear) && sameYear >= shiftDayKey(from.slice(0, 10), -HALF_A_YEAR)) return sameYear;
   }
   const mostAhead = isDayOfEnd ? HALF_A_YEAR : MOST_DAYS;
-  const mostBack = isDayOfEnd ? HALF_A_YEAR : month === undefined ? 0 : JUST_OVER_DAYS;
+  const mostBack = isDayOfEnd ? HALF_A_YEAR : 0;
   const first = from.slice(0, 10);
   for (let days = 0; days <= mostAhead; days++) {
     const ahead = shiftDayKey(first, days);
