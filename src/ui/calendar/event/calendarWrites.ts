@@ -64,6 +64,7 @@ const SENTENCES: Partial<Record<string, string>> = {
   end_before_start: 'Nothing was changed: the event would end before it starts.',
   attendee_email_required: 'Nothing was changed: this calendar doesn’t know the address that you answer with.',
   invalid_rsvp_response: 'Nothing was changed: this is no answer to an invitation.',
+  intent_expired: 'Nothing was changed: your confirmation had to wait for too long. Confirm it once more.',
   operation_id_required: NOT_CONFIRMED,
   bad_response: 'Nothing was changed: the mail engine’s answer couldn’t be read.',
   write_failed: 'Nothing was changed: the calendar server didn’t take it.',
