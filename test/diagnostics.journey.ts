@@ -73,6 +73,8 @@ afterAll(async () => {
 });
 
 test('a script reads health, mail, window and console, and hears a new letter', async () => {
+  // Mail shows before the engine has heard of its accounts.
+  await until('the engine runs', async () => (await ask('GET /health'))['accounts'].engine === 1);
   const health = await ask('GET /health');
   assert.deepEqual([health['engine'].phase, health['reader'].isLive, health['accounts'].engine], ['running', true, 1]);
   const { headers } = await ask(`GET /reader/search?accountId=${ACCOUNT}&q=harbour`);

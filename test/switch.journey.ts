@@ -41,6 +41,8 @@ function deliver(): Promise<void> {
 async function counts(): Promise<Record<string, number>> {
   const db = openWithKey(join(userData(), 'tavren-mail-store.sqlite'), await profileKey(userData()));
   try {
+    // The engine may just be making it.
+    if (!db.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'message'`).get()) return {};
     const rows = db.prepare('SELECT account_id AS id, count(*) AS n FROM message GROUP BY account_id').all();
     return Object.fromEntries((rows as { id: string; n: number }[]).map(({ id, n }) => [id, n]));
   } finally {
