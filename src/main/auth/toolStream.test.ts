@@ -11,7 +11,7 @@ import { createFakeDesktop } from '../fakeDesktop.ts';
 import type { MailToolRequest, MailToolResult } from '../mailTools/mailTool.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import { createCloudSignIn } from './cloudSignIn.ts';
-import { parseSseFrames, type SseEvent, SurfaceStreamClient } from './toolStream.ts';
+import { createToolStream, parseSseFrames, type SseEvent, SurfaceStreamClient } from './toolStream.ts';
 
 const ANN = 'ann@tavren.example';
 const PASSWORD = 'correct horse';
@@ -80,6 +80,29 @@ test('a line that fails is tried again ever more slowly, and a dead one is notic
   cloud.surfaces.behaviour.conduct = 'silent';
   const dead = await follow('known', 2, { silenceMs: 300 });
   assert.deepEqual(dead, { waited: [1000, 1000], lines: Array(2).fill('surface stream dropped: timeout') });
+});
+
+test('no question is lost while one line takes the place of another, and each is done', async () => {
+  const answered: string[] = [];
+  const { open, close } = createToolStream({
+    baseUrl: () => baseUrl,
+    fetch,
+    async ask({ body }) {
+      answered.push((body as MailToolResult).request_id);
+      return { isAnswered: true, status: 204, headers: new Headers(), body: undefined };
+    },
+    tools: { execute: async ({ id }) => ({ request_id: id }) as MailToolResult },
+  });
+  for (let turn = 0; turn < 10; turn++) {
+    cloud.signIn.surfaceTokens.add(`token-${turn}`);
+    open(`token-${turn}`);
+    while (cloud.asked(STREAM).length <= turn) {
+      const id = `${turn}-${answered.length}`;
+      void cloud.surfaces.ask('mail_list_accounts', {}, { id });
+      await until(`${id} is answered`, () => answered.includes(id), 5000);
+    }
+  }
+  close();
 });
 
 /** Somebody's computer. Each tool says its name, unless a test has it wait. */

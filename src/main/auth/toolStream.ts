@@ -41,6 +41,8 @@ const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
 /** The cloud sends a heartbeat every 25 seconds. Without three of them the line is dead, as after a laptop's sleep. */
 const LONGEST_SILENCE_MS = 75_000;
+/** A question that left the cloud before the next line stood is here by then. */
+const OVERLAP_MS = 10_000;
 /** A draft with much markup fits in. */
 const LONGEST_EVENT = 8 * 1024 * 1024;
 
@@ -59,17 +61,18 @@ export function parseSseFrames(emit: (event: SseEvent) => void): (text: string) 
 export class SurfaceStreamClient {
   readonly #config: SurfaceStreamConfig;
   readonly #stopped = new AbortController();
+  #isReplaced = false;
 
   constructor(config: SurfaceStreamConfig) {
     this.#config = config;
   }
 
-  /** Connects anew until it is stopped. Never rejects. */
+  /** Connects anew until it is stopped or replaced. Never rejects. */
   async run(): Promise<void> {
     const { log, onOpen, wait = (ms, signal) => sleep(ms, undefined, { signal, ref: false }) } = this.#config;
     const { signal } = this.#stopped;
     let pauseMs = FIRST_PAUSE_MS;
-    while (!signal.aborted) {
+    while (!signal.aborted && !this.#isReplaced) {
       try {
         await this.#listen(() => {
           pauseMs = FIRST_PAUSE_MS;
@@ -85,6 +88,13 @@ export class SurfaceStreamClient {
 
   stop(): void {
     this.#stopped.abort();
+  }
+
+  /** Another line stands. This one only hears what is on its way. */
+  replace(): void {
+    if (this.#isReplaced) return;
+    this.#isReplaced = true;
+    setTimeout(() => this.stop(), OVERLAP_MS).unref();
   }
 
   async #listen(onOpen: () => void): Promise<void> {
@@ -188,21 +198,23 @@ export function createToolStream({ baseUrl, fetch, ask, tools }: ToolStreamPorts
     /** Aborted when the user signs out. */
     signedIn: (): AbortSignal => signedIn.signal,
 
-    /** Takes the place of the line before, which goes on until this one stands. */
+    /** Takes the place of the line before, which goes on until this one stands and nothing is lost between them. */
     open(surfaceToken: string): void {
       const client = new SurfaceStreamClient({
         baseUrl: baseUrl(),
         surfaceToken,
         streamFetch: fetch,
         onOpen() {
-          for (const former of clients.splice(0, clients.indexOf(client))) former.stop();
+          for (const former of clients.slice(0, clients.indexOf(client))) former.replace();
         },
         onUnsupportedToolRequest: (request) => refuse(surfaceToken, request),
         onMailToolRequest: (request) => run(surfaceToken, request),
         log,
       });
       clients.push(client);
-      void client.run();
+      void client.run().then(() => {
+        clients = clients.filter((one) => one !== client);
+      });
     },
 
     /** At once, with what the assistant has begun here. */
