@@ -14,7 +14,8 @@ let isFollowing = false;
 /** Who opens a menu with the mouse while writing goes on there afterwards. */
 let writingPlace: HTMLElement | null = null;
 
-const STEPS = ['keydown', 'pointerdown'];
+/** Of the keys that an input method takes, only the word tells that it makes of them. */
+const STEPS = ['keydown', 'compositionupdate', 'pointerdown'];
 /** What else of the user's doing may lead somewhere, and belongs to the step before it. */
 const PARTS_OF_STEPS = [
   'keypress',
@@ -58,7 +59,7 @@ export function followSteps(page: Document): () => void {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
     if (isStep) {
       steps++;
-      isInWord = event.type === 'keydown' && isSign(event as KeyboardEvent);
+      isInWord = event.type === 'compositionupdate' || (event.type === 'keydown' && isSign(event as KeyboardEvent));
       notePlace(page);
     }
     // Of what a script presses, the consequences are drawn after it.

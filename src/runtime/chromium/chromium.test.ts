@@ -397,6 +397,9 @@ test('a sign is the key that writes it, and none that moves or deletes', async (
     field.focus();
   }`);
   const driver = desktop.drive(window);
+  // A key that belongs to an input method is none of the page's.
+  await window.contents.runScript(`for (const own of [{ isComposing: true }, { keyCode: 229 }])
+    field.dispatchEvent(new KeyboardEvent('keydown', { code: 'Escape', bubbles: true, ...own }))`);
   for (const key of ['Home', '.', '#', '(', "'", '&', '%', '-']) await driver.press(key);
   const written = await window.contents.runScript('field.value + places.slice(1, 3)');
   assert.equal(written, ".#('&%-xyPeriodfalse,Digit3true");

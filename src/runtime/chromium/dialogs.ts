@@ -24,6 +24,7 @@ import {
 import { clickAt, pressKeys } from './driver.ts';
 import { splitStart, systemFileDialog, type FileRequest } from './fileDialogs.ts';
 import { readFolder, usualPlaces } from './folders.ts';
+import { leaveKeysToInputMethod } from './inputMethod.ts';
 import { navigate } from './navigate.ts';
 import { drawPrintBox, PRINT_STYLE } from './printDialogPage.ts';
 import type { PrintChoice, PrintQueues } from './printQueues.ts';
@@ -287,7 +288,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       const draw = (source: string) => evaluate(session, source);
       // A reload key that the dialog did not see empties it, and nobody could answer any more.
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
-      await draw(callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs));
+      const preparation = callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs);
+      await draw(`${callSource(leaveKeysToInputMethod)}; ${preparation}`);
       const dialog: OpenDialog = {
         session,
         deafMs,

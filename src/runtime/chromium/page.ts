@@ -7,6 +7,7 @@ import { evaluate, ignoreGone, type Json, type Session } from './devtools.ts';
 import { createEmitter } from './emitter.ts';
 import { answerFileChooser, type ChooseFiles } from './fileChooser.ts';
 import { trackFrames, type Frames } from './frames.ts';
+import { leaveKeysToInputMethod } from './inputMethod.ts';
 import { createLiveness } from './liveness.ts';
 import { createMenuView } from './menuView.ts';
 import { createPageMessages } from './pageMessages.ts';
@@ -137,7 +138,8 @@ export function createPage(id: string, ports: PagePorts) {
   /** The next document starts with the menu bar of this moment, so that the page is laid out below it at once. */
   function renewShell(own: Session) {
     const seed: ShellSeed = { platform: ports.platform, menuBar: ports.menuBar() };
-    return renewStartScript(own, 'shell', callSource(installShell, createMenuView, seed));
+    const source = `${callSource(leaveKeysToInputMethod)}; ${callSource(installShell, createMenuView, seed)}`;
+    return renewStartScript(own, 'shell', source);
   }
 
   function judgeRequest(own: Session, { requestId, request, resourceType, frameId }: Json, mainFrameId: string) {

@@ -35,7 +35,7 @@ export function AssistantRail(props: AssistantRailProps) {
   useLayoutEffect(goToRail, []);
   if (!open && !keepMounted) return null;
   const closeByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault();
     event.stopPropagation();
     onClose();

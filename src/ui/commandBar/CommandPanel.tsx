@@ -105,8 +105,7 @@ export function CommandPanel(props: CommandPanelProps) {
     moveFocus(inputRef.current);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // Whoever is putting a character together ends that with the same key.
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Escape') return;
     event.preventDefault();
     commandBar.close();
   };

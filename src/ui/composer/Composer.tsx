@@ -248,7 +248,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     void signInToTavren();
   };
   const goOnToText = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     goToText();
   };

@@ -8,7 +8,7 @@ const open: object[] = [];
 export function useOwnEscape(ref: RefObject<HTMLElement | null>, close: () => void): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     const { target } = event;
-    if (event.key !== 'Escape' || event.isComposing) return;
+    if (event.key !== 'Escape') return;
     // Also after a click beside it. What opens out of the dialog, such as a menu, lies outside and closes first.
     const place = ref.current?.closest('[role=dialog]') ?? ref.current;
     if (target !== document.body && !place?.contains(target as Node)) return;

@@ -352,7 +352,8 @@ export class IslandView implements NodeView {
       this.#drawing?.finish();
       this.#ports.onSelect();
     });
-    text.addEventListener('pointerdown', () => (this.#hasBegunLine = false));
+    for (const name of ['pointerdown', 'compositionstart'])
+      text.addEventListener(name, () => (this.#hasBegunLine = false));
     text.addEventListener('focusout', () => this.settle());
     text.addEventListener('paste', (event) => {
       if (event.clipboardData && this.#ports.takeIn(event.clipboardData, this)) event.preventDefault();
@@ -371,7 +372,7 @@ export class IslandView implements NodeView {
     const { key, shiftKey, altKey } = event;
     const isCommand = event.ctrlKey || event.metaKey;
     const isAgain = this.#hasBegunLine;
-    this.#hasBegunLine = key === 'Enter' && !isCommand && !shiftKey && !event.isComposing;
+    this.#hasBegunLine = key === 'Enter' && !isCommand && !shiftKey;
     const take = (act: () => void) => {
       event.preventDefault();
       act();

@@ -24,7 +24,7 @@ export function LinkField({ place, onClose }: { place: LinkPlace; onClose(): voi
   };
   const press = (event: KeyboardEvent) => {
     const isOwn = event.key === 'Escape' || (event.key === 'Enter' && event.target instanceof HTMLInputElement);
-    if (!isOwn || event.nativeEvent.isComposing) return;
+    if (!isOwn) return;
     event.preventDefault();
     // The composer would close as well.
     event.stopPropagation();

@@ -162,8 +162,8 @@ export function RecipientField({
     return true;
   };
   const press = (event: KeyboardEvent<HTMLInputElement>) => {
-    const { key, ctrlKey, metaKey, altKey, nativeEvent, currentTarget: input } = event;
-    if (nativeEvent.isComposing || ctrlKey || metaKey || altKey) return;
+    const { key, ctrlKey, metaKey, altKey, currentTarget: input } = event;
+    if (ctrlKey || metaKey || altKey) return;
     const isAtStart = input.selectionStart === 0 && input.selectionEnd === 0;
     if (isOpen && pressInList(event)) {
       // Escape would close the composer as well.

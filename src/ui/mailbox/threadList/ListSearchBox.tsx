@@ -16,7 +16,7 @@ export function ListSearchBox({ ref, term, onChange, onDone }: ListSearchBoxProp
   function handleKey(event: KeyboardEvent): void {
     const isDone = event.key === 'Enter' || event.key === 'ArrowDown' || (event.key === 'Escape' && !term);
     if (event.key === 'Escape' && term) onChange('');
-    else if (isDone && !event.nativeEvent.isComposing) onDone?.();
+    else if (isDone) onDone?.();
     else return;
     event.preventDefault();
   }
