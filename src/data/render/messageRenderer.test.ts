@@ -87,9 +87,9 @@ const cases: Case[] = [
   },
   {
     name: 'styles in an old comment and the look of the page are kept',
-    html: `<html><head><style><!-- .a{color:red} --></style></head><body bgcolor="#000000" text=white background="https://a.example/bg.png"><p>x</p></body></html>`,
+    html: `<html dir="RTL"><head><style><!-- .a{color:red} --></style></head><body bgcolor="#000000" text=white background="https://a.example/bg.png"><p>x</p></body></html>`,
     options: STYLED,
-    holds: ['.a{color:red}', 'background-color:#000000;color:white', 'url(tavren-blocked:0)'],
+    holds: ['.a{color:red}', 'direction:RTL;background-color:#000000;color:white', 'url(tavren-blocked:0)'],
     counts: [1, 0, 0],
     urls: ['https://a.example/bg.png'],
   },

@@ -374,11 +374,13 @@ function moveBackgroundIntoStyle(body: Element): void {
   body.setAttribute('style', `background-image:url("${target}");${body.getAttribute('style') ?? ''}`);
 }
 
-/** The page's own colours: light words on a dark page are unreadable without it. */
+/** The page's own colours, as light words on a dark page are unreadable without it, and the direction of its lines. */
 function styleOfBody(body: Element): string {
   const color = (name: string) => /^(?:#?[\da-f]{3,8}|[a-z]+)$/i.exec(body.getAttribute(name)?.trim() ?? '')?.[0];
   const asCss = (value: string) => (/^[\da-f]{6}$/i.test(value) ? `#${value}` : value);
+  const direction = body.getAttribute('dir') ?? body.parentElement?.getAttribute('dir');
   const declarations = [
+    ['direction', /^rtl$/i.exec(direction ?? '')?.[0]],
     ['background-color', color('bgcolor')],
     ['color', color('text')],
   ].flatMap(([property, value]) => (value ? [`${property}:${asCss(value)}`] : []));

@@ -18,7 +18,7 @@ const MOST_COPIED_CHARS = 5_000_000;
 const CHARS_OF_A_MATCH = 50;
 
 export function withInlineStyles(html: string): string {
-  if (!/<(?:style|body)\b/i.test(html)) return html;
+  if (!/<(?:style|html|body)\b/i.test(html)) return html;
   const page = new DOMParser().parseFromString(withoutDeepStyles(html), 'text/html');
   const sheets = [...page.querySelectorAll('style')].flatMap(({ textContent }) => sheetOf(textContent) ?? []);
   const { shape, add } = createShapeCount();
@@ -55,8 +55,10 @@ function dressingsOf(page: Document, rules: readonly CSSStyleRule[]): Map<HTMLEl
 function withoutBody(body: HTMLElement): string {
   const [background, color] = ['bgcolor', 'text'].map((name) => body.getAttribute(name));
   const style = body.getAttribute('style');
-  if (!background && !color && !style) return body.innerHTML;
+  const isRightToLeft = (body.dir || body.ownerDocument.dir) === 'rtl';
+  if (!background && !color && !style && !isRightToLeft) return body.innerHTML;
   const holder = body.ownerDocument.createElement('div');
+  if (isRightToLeft) holder.dir = 'rtl';
   if (background) holder.style.backgroundColor = background;
   if (color) holder.style.color = color;
   if (style) holder.setAttribute('style', `${holder.style.cssText}${style}`);
