@@ -37,7 +37,7 @@ const bodies: { name: string; message: Partial<ExportMessage>; body: string }[] 
   {
     name: 'a text keeps its lines and is no markup',
     message: { bodyText: 'One <b>\n  two' },
-    body: '<pre class="print-text">One &lt;b&gt;\n  two</pre>',
+    body: '<pre class="print-text" dir="auto">One &lt;b&gt;\n  two</pre>',
   },
   {
     name: 'what was kept only in part says so',
@@ -45,7 +45,7 @@ const bodies: { name: string; message: Partial<ExportMessage>; body: string }[] 
       bodyText: 'x'.repeat(2_000_000),
       attachments: [{ attachmentId: '1', filename: 'text.txt', mime: 'text/plain' }],
     },
-    body: `<p class="print-empty">This message is very long. Only its beginning is printed.</p><pre class="print-text">${'x'.repeat(2_000_000)}</pre>`,
+    body: `<p class="print-empty">This message is very long. Only its beginning is printed.</p><pre class="print-text" dir="auto">${'x'.repeat(2_000_000)}</pre>`,
   },
   { name: 'nothing is called so', message: {}, body: '<p class="print-empty">(empty message)</p>' },
 ];

@@ -44,13 +44,13 @@ body { margin: 0; padding: 1.5cm; background: #fff; color: #1a1c21; font: 12pt/1
 .print-subject { margin: 0 0 6pt; font-size: 16pt; font-weight: 600; line-height: 1.3 }
 .print-meta { margin: 0; font-size: 10pt }
 .print-meta dt { float: left; clear: left; width: 4.5em; color: #5b606a }
-.print-meta dd { margin: 0 0 0 5em }
+.print-meta dd { margin: 0 0 0 5em; text-align: left }
 .print-subject, .print-meta dd, .print-body { overflow-wrap: anywhere }
 .print-letter { contain: layout paint }
 .print-letter > .print-body { position: relative !important }
 .print-body img { max-width: 100%; height: auto }
 .print-body pre { white-space: pre-wrap }
-.print-text { margin: 0; font: 12px/1.5 ui-monospace, Menlo, Consolas, monospace; white-space: pre-wrap }
+.print-text { margin: 0; font: 12px/1.5 ui-monospace, Menlo, Consolas, monospace; white-space: pre-wrap; unicode-bidi: isolate }
 .print-empty { margin: 0; color: #6b7280 }
 ${BLOCKED_IMAGE_PLACEHOLDER_CSS}`;
 
@@ -91,7 +91,8 @@ function noteOnCut(text: string | null, { attachments = [] }: ExportMessage): st
 function bodyMarkup(message: ExportMessage, sanitizedBody: string): string {
   const { bodyHtml, bodyText } = message;
   if (sanitizedBody.trim()) return noteOnCut(bodyHtml, message) + sanitizedBody;
-  if (bodyText?.trim()) return `${noteOnCut(bodyText, message)}<pre class="print-text">${escapeHtml(bodyText)}</pre>`;
+  if (bodyText?.trim())
+    return `${noteOnCut(bodyText, message)}<pre class="print-text" dir="auto">${escapeHtml(bodyText)}</pre>`;
   return '<p class="print-empty">(empty message)</p>';
 }
 
@@ -106,10 +107,10 @@ export function messagePrintInner(message: ExportMessage, sanitizedBody: string)
     ['Date', dateText(message.date)],
     ['Subject', subjectOf(message)],
   ];
-  const meta = rows.map(([label, value]) => `<dt>${label}</dt> <dd>${escapeHtml(value!)}</dd>`).join('\n');
+  const meta = rows.map(([label, value]) => `<dt>${label}</dt> <dd dir="auto">${escapeHtml(value!)}</dd>`).join('\n');
   return `<article class="print-message">
 <header class="print-header">
-<h1 class="print-subject">${escapeHtml(subjectOf(message))}</h1>
+<h1 class="print-subject" dir="auto">${escapeHtml(subjectOf(message))}</h1>
 <dl class="print-meta">
 ${meta}
 </dl>
