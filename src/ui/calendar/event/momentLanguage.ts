@@ -24,11 +24,14 @@ export interface WrittenMoment extends TimeWord {
 
 export type MomentLanguage = ReturnType<typeof createMomentLanguage>;
 
+/** In Thai or Tamil a mark is a letter of its own, without which January is March. */
+const ACCENTS = /[\u0300-\u036f\u0591-\u05c7\u064b-\u065f\u0670\p{Cf}]/gu;
+
 /** Case and accents make no difference to what is meant, nor do the figures of an Arabic keyboard. */
 export const plainly = (text: string): string =>
   text
     .normalize('NFKD')
-    .replace(/[\p{M}\p{Cf}]/gu, '')
+    .replace(ACCENTS, '')
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (figure) => String(figure.charCodeAt(0) & 15))
     .toLowerCase()
     .trim();
@@ -84,18 +87,29 @@ function fillersIn(locale: string | undefined): string[] {
       .formatToParts(SOME_SUNDAY)
       .flatMap(({ type, value }) => (type === 'literal' ? value : [])),
   );
-  return [...literals, ...ahead].flatMap((text) => plainly(text).match(/\p{L}+/gu) ?? []);
+  return [...literals, ...ahead].flatMap((text) => plainly(text).match(/[\p{L}\p{M}]+/gu) ?? []);
 }
+
+const asPattern = (text: string): string =>
+  plainly(`|${text}|`)
+    .slice(1, -1)
+    .replace(/[^\p{L}\p{M}\d\s]/gu, '\\$&')
+    .replace(/\s+/g, '\\s*');
 
 /** Reads exactly what the format writes, in whichever order its language has. */
 function patternOf(format: Intl.DateTimeFormat): RegExp {
+  /** Any word, and a figure only where the language counts its months or days. */
+  const nameOf = (wanted: string) => {
+    const names = Array.from({ length: 12 }, (_, month) => format.formatToParts(Date.UTC(2023, month, 1 + month)))
+      .flat()
+      .flatMap(({ type, value }) => (type === wanted ? value : []));
+    const patterns = names.map((name) => (/\d/.test(name) ? asPattern(name).replace(/\d+/, '\\d{1,2}') : '\\D+?'));
+    return [...new Set(patterns)].join('|');
+  };
   const source = format.formatToParts(SOME_SUNDAY).map(({ type, value }) => {
-    if (type === 'weekday' || type === 'month') return `(?<${type}>.+?)`;
-    if (type !== 'literal') return `(?<${type}>\\d{1,4})`;
-    return plainly(`|${value}|`)
-      .slice(1, -1)
-      .replace(/[^\p{L}\s]/gu, '\\$&')
-      .replace(/\s+/g, '\\s*');
+    if (type === 'weekday' || type === 'month') return `(?<${type}>${nameOf(type)})`;
+    if (type !== 'literal') return `(?<${type}>\\d{${type === 'year' ? '4' : '1,2'}})`;
+    return asPattern(value);
   });
   return new RegExp(`^${source.join('')}$`);
 }

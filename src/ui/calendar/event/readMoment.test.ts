@@ -39,6 +39,10 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['de', '3. März 14:00', '2026-03-03T14:00'],
   ['de', '03.11. 9', '2025-11-03T09:00'],
   ['fr', 'après-demain 9h30', '2025-10-10T09:30'],
+  ['fr', '25/02/2027 9:00', '2027-02-25T09:00'],
+  ['nl', '20.2.2027', '2027-02-20T13:00'],
+  ['sv', '2027-02-10 9:00', '2027-02-10T09:00'],
+  ['tr', '3 nov 9:00', '2025-11-03T09:00'],
   ['es', 'mar 9', '2025-10-14T09:00'],
   ['es', '10 de mar 9:00', '2026-03-10T09:00'],
   ['nl', '9-10', '2025-10-09T13:00'],
@@ -77,12 +81,12 @@ for (const [locale, text, moment, context] of typed) {
 }
 
 const LOCALES =
-  'ar-EG bg ca cs da de el en-AU en-GB en-US es es-MX et fa fi fr he hi hr hu id it ja ko lt lv nb nl pl pt ro ru sk sl sv th tr uk vi zh zh-TW';
+  'ar-EG bg ca cs da de el en-AU en-GB en-US es es-MX et fa fi fr he hi hr hu id it ja ko lt lv nb nl pl pt ro ru sk sl sv ta th tr uk vi zh zh-TW';
 
 test('what a field shows can be typed, and so can another time in the same words, in every language', () => {
   for (const locale of LOCALES.split(' ')) {
     const language = createMomentLanguage(locale);
-    for (const moment of ['2025-03-04T08:05', '2026-05-31T23:45', '2027-12-12T00:00']) {
+    for (const moment of ['2025-03-04T08:05', '2026-01-28T08:05', '2026-05-31T23:45', '2027-12-12T00:00']) {
       assert.equal(readMoment(language.write(moment), FIELD, language), moment, `${locale}: ${language.write(moment)}`);
       const date = moment.slice(0, 10);
       const wholeDay = { ...FIELD, value: '2025-10-10', isWholeDay: true };

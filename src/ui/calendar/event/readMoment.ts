@@ -84,7 +84,7 @@ const READINGS: [pattern: RegExp, read: Reading][] = [
   [/(\d{1,2}) ?h(?: ?(\d\d))?\b/y, ([hour, minute = 0], typed) => setTime(typed, Number(hour), Number(minute))],
   [/(\d{1,2})(?:\.|st|nd|rd|th)(?!\d)/y, ([day], typed) => !!Object.assign(typed, { day: Number(day) })],
   [/(\d{1,4})(?!\d)/y, ([number], typed) => typed.numbers.push(Number(number)) > 0],
-  [/(\p{L}+(?:[-'’]\p{L}+)*)/uy, readWord],
+  [/([\p{L}\p{M}]+(?:[-'’][\p{L}\p{M}]+)*)/uy, readWord],
 ];
 
 /** Where the text goes on after what was read, or null for what means nothing. */
