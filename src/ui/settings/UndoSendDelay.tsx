@@ -40,6 +40,8 @@ export function UndoSendDelay() {
       {...(note && { error: note })}
       onFocus={() => setBeforeMs(storedMs())}
       onChange={({ target }) => change(target.validity.badInput ? 'NaN' : target.value)}
+      // Whoever scrolls on wants no other delay. The browser turns the number of a field that has the focus.
+      onWheel={({ currentTarget }) => currentTarget.blur()}
       onBlur={() => setText(String(storedMs() / 1000))}
     />
   );

@@ -53,6 +53,9 @@ test('the undo delay is any number of seconds; one that is refused leaves the on
   const field = screen.getByLabelText<HTMLInputElement>('Undo send delay');
   assert.equal(field.value, '10');
   const type = (value: string) => fireEvent.change(field, { target: { value } });
+  field.focus();
+  fireEvent.wheel(field, { deltaY: 100 });
+  assert.notEqual(document.activeElement, field);
   fireEvent.focus(field);
   type('1');
   type('12');
