@@ -7,7 +7,7 @@ import type { IconName } from '../../graphics/names.ts';
 import { useWaysOut } from '../triage/ActionMenu.tsx';
 import { FolderName } from './FolderName.tsx';
 import { iconOfFolder } from './sidebarModel.ts';
-import { fuzzyMatch } from './unifiedFolders.ts';
+import { folded, fuzzyMatch } from './unifiedFolders.ts';
 import { moveFocus } from '../../focus.ts';
 
 export interface FolderPickerProps {
@@ -169,9 +169,9 @@ const wholeName = ({ path, label }: Pick<Place, 'path' | 'label'>) => (path ? `$
 
 /** What is called so comes before what only begins with the letters, and that before what has them somewhere. */
 function byNearness(text: string): (one: Place, other: Place) => number {
-  const wanted = text.trim().toLowerCase();
+  const wanted = folded(text.trim());
   const distance = (place: Place) => {
-    const [name, whole] = [place.label, wholeName(place)].map((each) => each.toLowerCase());
+    const [name, whole] = [place.label, wholeName(place)].map(folded);
     const checks = [
       wanted === '' || name === wanted || whole === wanted,
       name!.startsWith(wanted),

@@ -172,6 +172,7 @@ test('labels are told from folders by their keys', () => {
 test('letters in their order find a folder', () => {
   const found = ['', ' ', 'cau', 'AU', 'ua', 'zz'].filter((needle) => fuzzyMatch(needle, 'Clients/AU'));
   assert.deepEqual(found, ['', ' ', 'cau', 'AU']);
+  assert.ok(fuzzyMatch('beitrage', 'Beiträge') && fuzzyMatch('ελλαδα', 'Ελλάδα') && fuzzyMatch('Ä', 'Beitrage'));
 });
 
 test('folders that are elsewhere say where', () => {

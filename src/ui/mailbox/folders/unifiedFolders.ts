@@ -44,11 +44,18 @@ export function isGmailFolderTree(items: readonly FolderTreeItem[]): boolean {
   return keys.includes('DRAFT') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
 }
 
+/** Without case and accents: many leave them out where they only look for a name. */
+export const folded = (name: string): string =>
+  name
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '');
+
 /** Whether the letters of the needle occur in this order, with others between them or not. */
 export function fuzzyMatch(needle: string, haystack: string): boolean {
-  const wanted = Array.from(needle.trim().toLowerCase());
+  const wanted = Array.from(folded(needle.trim()));
   let found = 0;
-  for (const letter of haystack.toLowerCase()) if (letter === wanted[found]) found++;
+  for (const letter of folded(haystack)) if (letter === wanted[found]) found++;
   return found === wanted.length;
 }
 
