@@ -28,7 +28,14 @@ export function decodeText(bytes: Buffer, charset = ''): string {
   }
 }
 
-const decode = (bytes: Uint8Array, charset: string) => new TextDecoder(charset).decode(bytes);
+/** Of these the runtime's own decoder knows only the older letters. */
+const GROWN: Record<string, string> = { big5: 'big5hkscs', 'euc-kr': 'cp949' };
+
+function decode(bytes: Uint8Array, charset: string): string {
+  const decoder = new TextDecoder(charset);
+  const grown = GROWN[decoder.encoding];
+  return grown ? iconv.decode(Buffer.from(bytes), grown) : decoder.decode(bytes);
+}
 const raiseByte = (byte: number) => byte | 0x80;
 
 /** Hardly any text in another character set is UTF-8 by accident, and hardly any in UTF-8 has more faults than letters. */

@@ -204,6 +204,10 @@ test('a header without an encoding is read in the character set of its text', ()
   assert.deepEqual(letter('koi8-r', koi8, koi8), ['Привет', 'Привет', 'a@far.example']);
   const gb2312 = [0xc4, 0xe3, 0xba, 0xc3];
   assert.deepEqual(letter('gb2312', gb2312, gb2312), ['你好', '你好', 'a@far.example']);
+  const cantonese = [0xfb, 0x48];
+  assert.equal(letter('big5-hkscs', cantonese, cantonese)[0], '嘅');
+  const korean = [0x94, 0xee];
+  assert.equal(letter('ks_c_5601-1987', korean, korean)[0], '뷁');
   const utf8 = [...Buffer.from('Grüße')];
   assert.deepEqual(letter('koi8-r', utf8, utf8), ['Grüße', 'Grüße', 'a@far.example']);
 });
