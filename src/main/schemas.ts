@@ -5,12 +5,19 @@
  */
 import * as z from 'zod';
 import { isFilledText } from '../../bridge/values.ts';
+import { readInOrder } from '../shared/readInOrder.ts';
 
 /** With more in it than white space, as it came. */
 export const filledText = z.string().refine(isFilledText);
 
 /** The same without the white space around it. */
 export const trimmedName = z.string().trim().min(1);
+
+/** What people are called, who may have chosen that themselves in a letter. */
+export const nameOrNull = filledText
+  .transform((name) => readInOrder(name) || null)
+  .nullable()
+  .catch(null);
 
 /** The stand-in is an empty text. */
 export const trimmedText = z.string().trim().catch('');

@@ -39,7 +39,10 @@ test('a query is kept within its limits, and a failed one is no empty address bo
   assert.deepEqual((await ask(null, { event: 'contacts', contacts: null })).result, refused('bad_engine_reply'));
   assert.deepEqual((await ask(null, new Error('timed out'))).result, refused('engine_error'));
 
-  const contacts = [{ contact_id: ' ' }, { contact_id: 'c1', emails: 'none', phones: 7, display_name: ' Bo ' }];
+  const contacts = [
+    { contact_id: ' ' },
+    { contact_id: 'c1', emails: 'none', phones: 7, display_name: ' B\u202eo\u202c ' },
+  ];
   assert.deepEqual((await ask(null, { event: 'contacts', contacts })).result, {
     ok: true,
     contacts: [{ ...NO_NAMES, contact_id: 'c1', display_name: ' Bo ', emails: [], source: 'learned-from-mail' }],

@@ -6,7 +6,17 @@ import { isOneOf } from '../../../bridge/values.ts';
 import type { Command, ContactWire } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { anyNumber, filledText, lenientObject, listOf, perhaps, present, table, trimmedName } from '../schemas.ts';
+import {
+  anyNumber,
+  filledText,
+  lenientObject,
+  listOf,
+  nameOrNull,
+  perhaps,
+  present,
+  table,
+  trimmedName,
+} from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
@@ -88,11 +98,11 @@ const numberOrZero = z.number().catch(0);
 const texts = listOf(z.string());
 
 const NAMES = {
-  display_name: filledOrNull,
-  given_name: filledOrNull,
-  family_name: filledOrNull,
-  org: filledOrNull,
-  title: filledOrNull,
+  display_name: nameOrNull,
+  given_name: nameOrNull,
+  family_name: nameOrNull,
+  org: nameOrNull,
+  title: nameOrNull,
   photo_url: filledOrNull,
 };
 

@@ -8,7 +8,7 @@ const suggestion = (email: string, name: string | null = null, source: 'recent' 
   ({ name, email, avatarUrl: null, source }) satisfies RecipientSuggestion;
 
 const ROWS = [
-  { display_name: 'Priya', emails: ['priya@x.example', 'not an address', 'p@home.example'], source: 'user' },
+  { display_name: 'P\u202eriya', emails: ['priya@x.example', 'not an address', 'p@home.example'], source: 'user' },
   // Known in a second mailbox too.
   { display_name: ' ', emails: ['Priya@X.example'], source: 'learned-from-mail' },
   { display_name: null, emails: ['prints@x.example'], source: 'learned-from-mail' },

@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridge/contacts.ts';
 import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
-import { filledText, lenientObject, listOf, table } from '../schemas.ts';
+import { filledText, lenientObject, listOf, nameOrNull, table } from '../schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
@@ -53,7 +53,7 @@ export const clampRecipientLimit = (limit: unknown): number =>
 
 const filledOrNull = filledText.nullable().catch(null);
 const CONTACT = lenientObject({
-  display_name: filledOrNull,
+  display_name: nameOrNull,
   emails: listOf(z.string().refine(isValidRecipientAddress)),
   photo_url: filledOrNull,
   source: z.unknown().optional(),
