@@ -2,7 +2,6 @@
 import type { KeyboardEvent, ReactNode } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
-import { DirectionProvider } from '../graphics/direction.tsx';
 import { periodLabel, type CalendarGridMode } from './calendarModel.ts';
 import type { CalendarState, CalendarStore } from './calendarStore.ts';
 
@@ -27,11 +26,8 @@ export function CalendarBar({ store, state, tabIdOf, goToToday, start, end }: Ca
   return (
     <div className="calendar-bar">
       {start}
-      {/* Days run from left to right in every language, as the whole window does. */}
-      <DirectionProvider dir="ltr">
-        <IconButton icon="chevron-start" label="Previous" onClick={() => store.step(-1)} />
-        <IconButton icon="chevron-end" label="Next" onClick={() => store.step(1)} />
-      </DirectionProvider>
+      <IconButton icon="chevron-start" label="Previous" onClick={() => store.step(-1)} />
+      <IconButton icon="chevron-end" label="Next" onClick={() => store.step(1)} />
       <Button look="quiet" data-tooltip="Today" data-tooltip-shortcut="T" onClick={goToToday}>
         Today
       </Button>

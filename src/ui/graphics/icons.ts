@@ -308,14 +308,13 @@ export const ICONS = {
 
 export type IconName = keyof typeof ICONS;
 
-/** The icons whose meaning has a direction: they are turned round where text runs from right to left. */
+/**
+ * The icons whose meaning has a direction: they are turned round where text runs from right to left. The window itself is laid
+ * out from left to right then too, so those that point to a place in it are none of them.
+ */
 export const MIRRORED_ICONS: ReadonlySet<IconName> = new Set([
   'align-end',
   'align-start',
-  'arrow-back',
-  'arrow-forward',
-  'chevron-end',
-  'chevron-start',
   'export',
   'format-quote',
   'forward',
@@ -328,13 +327,11 @@ export const MIRRORED_ICONS: ReadonlySet<IconName> = new Set([
   'outdent',
   'popout',
   'quote',
-  'reading-pane',
   'redo',
   'reply',
   'reply-all',
   'send',
   'sent',
-  'sidebar',
   'sign-in',
   'sign-out',
   'undo',
