@@ -104,8 +104,7 @@ export function periodsNear({ mode, anchor, zone }: Period): Period[] {
 /** Made when first needed, since each takes a while. */
 function formatter(options: Intl.DateTimeFormatOptions): () => Intl.DateTimeFormat {
   let format: Intl.DateTimeFormat | undefined;
-  // Weeks and months here are those of this calendar, whatever the language counts by.
-  return () => (format ??= localTimeFormat({ ...options, timeZone: 'UTC', calendar: 'gregory' }));
+  return () => (format ??= localTimeFormat({ ...options, timeZone: 'UTC' }));
 }
 
 const fullDay = formatter({ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' });

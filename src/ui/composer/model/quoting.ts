@@ -1,6 +1,5 @@
 /** Puts the answered letter below the answer. */
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
-import { absoluteTimeTitle } from '../../message/viewModels.ts';
 import type { SourceMessage } from '../draft.ts';
 import { plainTextOf } from './plainText.ts';
 import { directionAttribute } from './textDirection.ts';
@@ -16,8 +15,14 @@ export interface QuotedLetter {
   readonly text: string;
 }
 
-/** A date that is already written for people stays as it is. */
-const humanDate = (date: string): string => (/^\d{4}-\d\d-\d\dT/.test(date) && absoluteTimeTitle(date)) || date;
+/** In the language of the line that it stands in, which is sent. A date that is already written for people stays as it is. */
+function humanDate(date: string): string {
+  const time = new Date(date);
+  if (!/^\d{4}-\d\d-\d\dT/.test(date) || Number.isNaN(time.getTime())) return date;
+  const { locale } = new Intl.DateTimeFormat().resolvedOptions();
+  const english = /^en\b/.test(locale) ? locale : 'en';
+  return time.toLocaleString(english, { dateStyle: 'full', timeStyle: 'short', hourCycle: 'h23' });
+}
 
 export const attributionLine = ({ date, from }: SourceMessage): string => `On ${humanDate(date)}, ${from} wrote:`;
 
