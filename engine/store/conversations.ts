@@ -82,6 +82,13 @@ export function countedKeys(folders: string[]): string[] {
 export const digestOfHeader = (messageId: string): string =>
   createHash('sha256').update(messageId).digest('base64url').slice(0, 22);
 
+/**
+ * Beside the ids that table holds some with a mark: one that may be a person's address, and one whose letter answers
+ * others although it has no In-Reply-To.
+ */
+const doubted = (id: string) => `?${id}`;
+const answering = (id: string) => `^${id}`;
+
 export function createConversations(sql: Sql) {
   // The search index collects its work in memory, but writes it out whenever another table is changed in between or a
   // row comes out of order. So it has its turn last; that makes the first synchronisation several times faster.
@@ -96,49 +103,104 @@ export function createConversations(sql: Sql) {
     counts.set(key, { ...change, total: change.total + total, unread: change.unread + unread });
   }
 
+  const threadOf = (accountId: string, id: string) =>
+    sql('SELECT thread_id FROM mentioned WHERE account_id = ? AND header_digest = ?')
+      .pluck()
+      .get(accountId, digestOfHeader(id)) as string | undefined;
+  const holds = (threadId: string, id: string) =>
+    sql('SELECT 1 FROM message WHERE thread_id = ? AND message_id_header = ?').get(threadId, id) !== undefined;
+
+  /** Whether the letter is here that began it. */
+  function hasBeginning(accountId: string, threadId: string): boolean {
+    const answersNone = sql(
+      `SELECT message_id_header FROM message
+       WHERE thread_id = ? AND in_reply_to IS NULL AND message_id_header IS NOT NULL`,
+    )
+      .pluck()
+      .all(threadId) as string[];
+    return answersNone.some((id) => threadOf(accountId, answering(id)) === undefined);
+  }
+
   /**
-   * The conversation that a message belongs to by its headers, or a new one. Conversations that it proves to be one
-   * are joined. A subject proves nothing, and what may be a person's address only together with the message that has it as
-   * its id, whichever of the two comes first.
+   * The conversation that a message belongs to by its headers, or a new one. Conversations are joined where only their
+   * later letters are here. A letter that is here knows where it belongs, and no other can say more of it: anybody may
+   * mention what they like.
+   * A subject proves nothing, and what may be a person's address only together with the message that has it as its id,
+   * whichever of the two comes first.
    */
   function place(
     accountId: string,
     newThreadId: string,
-    { messageId, follows, mayFollow }: Pick<ParsedMessage, 'messageId' | 'follows' | 'mayFollow'>,
+    {
+      messageId,
+      inReplyTo,
+      follows,
+      mayFollow,
+    }: Pick<ParsedMessage, 'messageId' | 'inReplyTo' | 'follows' | 'mayFollow'>,
     touched: Touched,
   ): string {
     const own = messageId === null ? [] : [messageId];
-    const doubted = (id: string) => `?${id}`;
-    const sought = [...own, ...follows, ...own.map(doubted), ...mayFollow].map(digestOfHeader);
-    const kept = [...own, ...follows, ...mayFollow.map(doubted)].map(digestOfHeader);
-    const known = new Set(
-      sought.flatMap((digest) => {
-        const row = sql('SELECT thread_id FROM mentioned WHERE account_id = ? AND header_digest = ?').get(
-          accountId,
-          digest,
-        ) as { thread_id: string } | undefined;
-        return row ? [row.thread_id] : [];
-      }),
+    const leadsTo = (ids: string[]) =>
+      ids.flatMap((id) => {
+        const threadId = threadOf(accountId, id);
+        return threadId === undefined ? [] : [{ id, threadId }];
+      });
+    // What was answered stands last.
+    const parents = leadsTo([...mayFollow, ...follows]).reverse();
+    const children = leadsTo([...own, ...own.map(doubted)]);
+    const leads = [...children, ...parents];
+    const isOpen = (threadId: string) =>
+      leads.some((lead) => lead.threadId === threadId && !holds(threadId, lead.id)) &&
+      !hasBeginning(accountId, threadId);
+    const known = [...new Set(leads.map((lead) => lead.threadId))];
+    const open = known.length === 1 && parents.length > 0 ? known : known.filter(isOpen);
+    const home = [...children.filter(({ id, threadId }) => holds(threadId, id)), ...parents].find(
+      (lead) => !open.includes(lead.threadId),
     );
-    const [threadId, ...joined] = known.size > 1 ? oldestFirst([...known]) : known.size ? known : [newThreadId];
+    const [threadId = newThreadId, ...joined] = oldestFirst(home ? [home.threadId, ...open] : open);
     for (const other of joined) {
       sql('UPDATE message SET thread_id = ? WHERE thread_id = ?').run(threadId, other);
       sql('UPDATE mentioned SET thread_id = ? WHERE thread_id = ?').run(threadId, other);
       touched.texts.add(other);
     }
-    for (const digest of kept) {
-      sql('INSERT OR IGNORE INTO mentioned (account_id, header_digest, thread_id) VALUES (?, ?, ?)').run(
-        accountId,
-        digest,
-        threadId,
-      );
+    const answers = known
+      .filter((other) => other !== threadId && !joined.includes(other))
+      .flatMap((other) => takeAnswers(other, own, threadId, touched));
+    const isAnswer = follows.length + mayFollow.length > 0;
+    const held = [...own, ...answers, ...(isAnswer && inReplyTo === null ? own.map(answering) : [])];
+    const keep = (verb: string, ids: string[]) => {
+      const put = sql(`INSERT OR ${verb} INTO mentioned (account_id, header_digest, thread_id) VALUES (?, ?, ?)`);
+      for (const id of ids) put.run(accountId, digestOfHeader(id), threadId);
+    };
+    keep('REPLACE', held);
+    keep('IGNORE', [...follows, ...mayFollow.map(doubted)]);
+    touched.texts.add(threadId);
+    return threadId;
+  }
+
+  /** Moves what answers a letter, and all that answers that, to where the letter belongs. Tells the ids of what it moved. */
+  function takeAnswers(from: string, messageIds: string[], threadId: string, touched: Touched): string[] {
+    const rows = sql('SELECT row_id, message_id_header, in_reply_to FROM message WHERE thread_id = ?').all(from) as {
+      row_id: number;
+      message_id_header: string | null;
+      in_reply_to: string | null;
+    }[];
+    const byParent = Map.groupBy(rows, (row) => row.in_reply_to);
+    const wanted = [...messageIds];
+    for (const id of wanted) {
+      for (const { row_id: rowId, message_id_header: answer } of byParent.get(id) ?? []) {
+        sql('UPDATE message SET thread_id = ? WHERE row_id = ?').run(threadId, rowId);
+        touched.texts.add(from);
+        if (answer !== null) wanted.push(answer);
+      }
+      byParent.delete(id);
     }
-    touched.texts.add(threadId!);
-    return threadId!;
+    return wanted.slice(messageIds.length);
   }
 
   /** A thread without a row yet was begun in this transaction and is the youngest. */
   function oldestFirst(threadIds: string[]): string[] {
+    if (threadIds.length < 2) return threadIds;
     const age = (id: string) =>
       (sql('SELECT row_id FROM thread WHERE thread_id = ?').get(id) as ThreadRow | undefined)?.row_id ??
       Number.MAX_SAFE_INTEGER;

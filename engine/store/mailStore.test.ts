@@ -58,6 +58,8 @@ function carryOut({ accountMail }: MailStore, accountId: string, newId: string |
 interface Letter {
   id?: string;
   after?: string;
+  /** In References alone. */
+  mentions?: string[];
   /** In the words of an old program, without References. */
   names?: string;
   subject?: string;
@@ -70,6 +72,7 @@ interface Letter {
 const letter = ({
   id,
   after,
+  mentions,
   names,
   subject = 'Plans',
   from = 'ann@far.example',
@@ -85,6 +88,7 @@ const letter = ({
     'Date: Mon, 7 Jan 2030 11:00:00 +0000',
     ...(id ? [`Message-ID: <${id}@far.example>`] : []),
     ...(after ? [`In-Reply-To: <${after}@far.example>`, `References: <${after}@far.example>`] : []),
+    ...(mentions ? [`References: ${mentions.map((one) => `<${one}@far.example>`).join(' ')}`] : []),
     ...(names ? [`In-Reply-To: Your message of Monday <${names}@far.example>`] : []),
     '',
     text,
@@ -129,6 +133,27 @@ const conversations: { name: string; mail: Letter[]; sizes: number[] }[] = [
       { id: '2', names: 'cy' },
     ],
     sizes: [1, 1],
+  },
+  {
+    name: 'a parent that arrives last joins what only its References name',
+    mail: [{ id: '3', mentions: ['1', '2'] }, { id: '2', after: '1' }, { id: '1' }],
+    sizes: [3],
+  },
+  {
+    name: 'a stranger who mentions several leaves them apart',
+    mail: [{ id: '1' }, { id: '2' }, { id: '3', after: '2' }, { id: 'x', mentions: ['1', '3'] }],
+    sizes: [3, 1],
+  },
+  {
+    name: 'nor does it join them when it came first',
+    mail: [
+      { id: 'x', mentions: ['1', '3'] },
+      { id: '3', after: '2' },
+      { id: '4', after: '1' },
+      { id: '1' },
+      { id: '2' },
+    ],
+    sizes: [3, 2],
   },
   { name: 'the same subject joins nobody', mail: [{ id: '1' }, { id: '2', subject: 'Re: Plans' }], sizes: [1, 1] },
   { name: 'messages without any id stay apart', mail: [{ text: 'one' }, { text: 'two' }], sizes: [1, 1] },
