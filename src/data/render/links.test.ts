@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { inspectLink, linkifyPlaintext } from './links.ts';
 import { punycodeDecodeLabel } from './punycode.ts';
-import { parseAuthenticationResults } from './senderSignals.ts';
+import { honestName, parseAuthenticationResults } from './senderSignals.ts';
 
 const lines: [href: string, text: string, statusLine: string][] = [
   ['', '', '(no link)'],
@@ -54,6 +54,24 @@ test('whole web addresses in a text become links, and nothing else becomes marku
   assert.equal(
     linkifyPlaintext('http://a.example/p?utm_source=x&utm_campaign=y'),
     link('http://a.example/p?utm_source=x&amp;utm_campaign=y', 'http://a.example/p…'),
+  );
+});
+
+const senders: [name: string, email: string, shown: string][] = [
+  ['Hanna Boss', 'x@evil.example', 'Hanna Boss'],
+  ['Boss@work.example', 'boss@work.example', 'Boss@work.example'],
+  ['boss@work.example', 'x@evil.example', ''],
+  ['boss\uff20work.example', 'x@evil.example', ''],
+  ['Hanna Boss <boss@work.example>', 'x@evil.example', ''],
+  ['x@evil.example boss@work.example', 'x@evil.example', ''],
+  ['me@home.example', 'platform:7', 'me@home.example'],
+];
+
+test('nobody is called by the address of somebody else', () => {
+  const shown = senders.map(([name, email]) => honestName({ display_name: name, email }));
+  assert.deepEqual(
+    shown,
+    senders.map(([, , name]) => name),
   );
 });
 

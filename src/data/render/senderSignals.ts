@@ -1,4 +1,6 @@
 /** What a message says of its own sender. All of it can be forged: it is shown, and never a reason to trust. */
+import type { EmailAddress } from '../../engine/mail.ts';
+import { readInOrder } from '../../shared/readInOrder.ts';
 
 const VERDICTS = ['pass', 'fail', 'softfail', 'neutral', 'none', 'temperror', 'permerror', 'policy'] as const;
 export type AuthenticationVerdict = (typeof VERDICTS)[number] | 'unknown';
@@ -20,8 +22,17 @@ export function parseAuthenticationResults(header: string | null | undefined): A
 
 /** The name poses as another address than the one that the message comes from. */
 export function isSpoofedDisplayName(displayName: string | null | undefined, email: string): boolean {
-  const posed = /[^\s<>"']+@[^\s<>"']+\.[^\s<>"']+/.exec(displayName ?? '')?.[0];
-  return posed !== undefined && posed.toLowerCase() !== email.trim().toLowerCase();
+  // Wide letters look like others, and so does an "@".
+  const name = (displayName ?? '').normalize('NFKC').toLowerCase();
+  const posed = name.match(/[^\s<>"'()[\],;:]+@[^\s<>"'()[\],;:]+\.[^\s<>"'()[\],;:]+/g) ?? [];
+  return posed.some((address) => address !== email.trim().toLowerCase());
+}
+
+/** The name by which a person may be shown; empty where they have none, or one that poses as somebody else's address. */
+export function honestName({ display_name: name, email }: EmailAddress): string {
+  const shown = readInOrder(name ?? '').trim();
+  // The owner of a mailbox in the cloud has its id in place of an address.
+  return email.includes('@') && isSpoofedDisplayName(shown, email) ? '' : shown;
 }
 
 const domainOf = (email: string) =>

@@ -5,7 +5,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
-import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
+import { fieldsOf, isRecord } from '../../../bridge/values.ts';
+import { honestName } from '../../data/render/senderSignals.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
@@ -76,7 +77,8 @@ export async function readTarget(
   if (!isRecord(message)) return null;
   const { subject, from, date } = message;
   const { name, display_name, address, email } = fieldsOf(from);
-  const sender = [name ?? display_name, address ?? email].filter(isFilledText).join(' ');
+  const [called, reached] = [textOf(name ?? display_name), textOf(address ?? email)];
+  const sender = [honestName({ display_name: called, email: reached }), reached].filter(Boolean).join(' ');
   const sentMs = Date.parse(textOf(date));
   return {
     subject: textOf(subject),

@@ -1,6 +1,7 @@
 /** Which new mail is worth a banner, and what stands in it. */
 import type { NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
+import { honestName } from '../../data/render/senderSignals.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import { beginningOf } from '../../shared/beginningOf.ts';
@@ -88,7 +89,7 @@ export function notificationContent({
   participants: [sender],
 }: Pick<ThreadHeader, 'subject' | 'snippet' | 'participants'>): { title: string; body: string } {
   const about = subject ?? '(no subject)';
-  const title = sender ? sender.display_name || sender.email : about;
+  const title = sender ? honestName(sender) || sender.email : about;
   const body = snippet ? `${about} — ${snippet}` : about;
   return { title: shown(title), body: shown(body) };
 }

@@ -1,4 +1,5 @@
 /** The files of all mailboxes as rows: what kind each is, and how they are filtered, counted and ordered. */
+import { honestName } from '../../data/render/senderSignals.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { readInOrder } from '../../shared/readInOrder.ts';
 
@@ -80,7 +81,7 @@ export function rowOfFile({ fromName, fromEmail, date, ...facts }: FileFacts): A
     id: JSON.stringify([facts.accountId, facts.messageId, facts.attachmentId]),
     filename,
     ...typeOfFile(filename, facts.mime),
-    senderName: readInOrder(fromName ?? '').trim() || fromEmail,
+    senderName: honestName({ display_name: fromName, email: fromEmail }) || fromEmail,
     senderEmail: fromEmail,
     subject: readInOrder(facts.subject ?? ''),
     iso: Number.isNaN(sentAt.getTime()) ? '' : sentAt.toISOString(),

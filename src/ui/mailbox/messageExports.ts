@@ -90,7 +90,7 @@ export function exportMessageOf(message: ReaderMessageVM, threadSubject: string)
     accountId: message.accountId,
     messageId: message.messageId,
     subject: message.subject ?? threadSubject,
-    from: { email: fromEmail, ...(fromName !== fromEmail.split('@')[0] && { name: fromName }) },
+    from: { email: fromEmail, ...(![fromEmail, fromEmail.split('@')[0]].includes(fromName) && { name: fromName }) },
     to: addressesOf(message.toAddresses),
     cc: addressesOf(message.ccAddresses),
     date: message.iso,

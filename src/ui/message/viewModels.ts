@@ -3,6 +3,7 @@
  * field names. What a message lacks stays absent here: nothing is made up for it.
  */
 import { correspondentsOf } from '../../data/correspondents.ts';
+import { honestName } from '../../data/render/senderSignals.ts';
 import type {
   AttachmentRef,
   EmailAddress,
@@ -159,14 +160,16 @@ const fileOf = ({ attachment_id, filename, size_bytes, mime_type }: AttachmentRe
   mime: mime_type,
 });
 
-/** How a person is called in passing: by name, else by what stands before the "@". */
-export function addressLabel({ display_name, email }: EmailAddress): string {
-  return readInOrder(display_name ?? '').trim() || email.split('@')[0] || email;
+/** How a person is called in passing: by name, else by what stands before the "@". Whoever poses is shown by the address. */
+export function addressLabel(person: EmailAddress): string {
+  const { display_name: name, email } = person;
+  return honestName(person) || (name?.trim() ? email : email.split('@')[0]) || email;
 }
 
 /** The whole address, as in "Ada Lovelace <ada@example.org>". */
-export function displayAddress({ display_name, email }: EmailAddress): string {
-  const name = readInOrder(display_name ?? '').trim();
+export function displayAddress(person: EmailAddress): string {
+  const { email } = person;
+  const name = honestName(person);
   if (!name || name === email) return email;
   return email ? `${name} <${email}>` : name;
 }

@@ -9,6 +9,7 @@ import {
 import { authoredText } from '../../data/render/authoredText.ts';
 import { htmlToText } from '../../data/render/htmlToText.ts';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
+import { honestName } from '../../data/render/senderSignals.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { accountIdOfCloudThread } from '../../shared/cloudIds.ts';
@@ -79,7 +80,7 @@ export function createAssistantMail(
     const newest = labels.includes('sent') ? (await live.getThreadMessages(threadId)).at(-1) : undefined;
     return {
       threadId,
-      from: participants[0]?.display_name || participants[0]?.email || '',
+      from: participants[0] ? honestName(participants[0]) || participants[0].email : '',
       subject: subject ?? '',
       snippet: snippet ?? '',
       isAnswered: newest !== undefined && isOwn(newest),
@@ -132,7 +133,7 @@ function toText(message: MessageModel, isOwn: boolean, told: Set<string>): strin
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
   for (const line of lines) told.add(wordsOf(line));
   // Within a letter no line begins like one of these, which tell who wrote it.
-  const name = from.display_name ? ` (${onOneLine(from.display_name)})` : '';
+  const name = honestName(from) && ` (${onOneLine(honestName(from))})`;
   const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name}, ${date}:`;
   const words = news.join('\n').trim();
   return `${head}\n${words.replace(/^/gm, '| ')}`;
