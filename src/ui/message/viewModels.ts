@@ -81,6 +81,8 @@ export interface ReaderMessageVM {
   isDraft?: true;
   /** A draft whose letter has left. */
   wasSent?: true;
+  /** It lies among what was sent: anybody can write in the user's name, but not there. */
+  isSent?: true;
   /** It lies in Spam: its sender learns of nothing unasked. */
   isJunk?: true;
   messageIdHeader: string | null;
@@ -146,6 +148,7 @@ export function readerMessageFromModel(model: MessageModel, now = Date.now()): R
     read: model.is_read,
     ...(model.labels.includes('drafts') && { isDraft: true }),
     ...(model.was_sent && { wasSent: true }),
+    ...(model.labels.includes('sent') && { isSent: true }),
     ...(model.labels.includes('spam') && { isJunk: true }),
     messageIdHeader: model.message_id_header,
     attachments: model.attachments.map(fileOf),

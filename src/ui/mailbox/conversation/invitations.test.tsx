@@ -127,13 +127,17 @@ test('an answer goes on when its letter is left, and only a failure is told else
 test('a letter says what was answered to it, by the reply that was sent', async () => {
   const message = letter('c', { bodyText: INVITE });
   const reply = (id: string, response: 'accept' | 'decline', iso: string, more: Partial<ReaderMessageVM> = {}) => ({
-    ...letter(id, { references: ['<c@x>'], fromEmail: NORA, iso, ...more }),
+    ...letter(id, { references: ['<c@x>'], fromEmail: NORA, isSent: true, iso, ...more }),
     response,
   });
   const replies = [
     reply('late', 'decline', '2030-01-03T00:00:00Z'),
     reply('early', 'accept', '2030-01-02T00:00:00Z'),
     reply('unsent', 'accept', '2030-01-04T00:00:00Z', { isDraft: true }),
+    {
+      ...letter('forged', { references: ['<c@x>'], fromEmail: NORA, iso: '2030-01-04T00:00:00Z' }),
+      response: 'accept' as const,
+    },
     reply('foreign', 'accept', '2030-01-04T00:00:00Z', { fromEmail: 'bo@x.example' }),
   ];
   show(message, {

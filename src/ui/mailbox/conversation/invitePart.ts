@@ -80,7 +80,7 @@ export function sentReplyTo(
 ): SentReply | undefined {
   const replies = messages.flatMap((message) => {
     const part = invitePartOf(message);
-    const isReply = !message.isDraft && message.references.includes(messageIdHeader ?? '');
+    const isReply = message.isSent && !message.isDraft && message.references.includes(messageIdHeader ?? '');
     return part && isReply && isOwnSender(message.fromEmail, selfAddresses) ? { message, part } : [];
   });
   const latest = replies.toSorted((one, other) => Date.parse(one.message.iso) - Date.parse(other.message.iso)).at(-1);
