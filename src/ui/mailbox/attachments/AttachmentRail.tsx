@@ -15,6 +15,7 @@ import {
   type RailRow,
 } from './railRows.ts';
 import { leaveFocus, moveFocus } from '../../focus.ts';
+import { usePortions } from './usePortions.tsx';
 
 export interface AttachmentRailProps {
   messages: readonly ReaderMessageVM[];
@@ -128,12 +129,20 @@ export function AttachmentRail(props: AttachmentRailProps) {
           }}
         />
       </header>
-      <ul>
-        {rows.map((row) => (
-          <RailCard key={`${row.messageId} ${row.attachmentId}`} row={row} {...props} />
-        ))}
-      </ul>
+      <RailList key={rows[0]!.messageId} rows={rows} {...props} />
     </aside>
+  );
+}
+
+function RailList({ rows, ...props }: AttachmentRailProps & { rows: readonly RailRow[] }) {
+  const { shown, more } = usePortions(rows);
+  return (
+    <ul>
+      {shown.map((row) => (
+        <RailCard key={`${row.messageId} ${row.attachmentId}`} row={row} {...props} />
+      ))}
+      {more}
+    </ul>
   );
 }
 

@@ -16,18 +16,19 @@ export interface RailRow {
 /** The newest message's files come first. */
 export function railRowsFromMessages(messages: readonly ReaderMessageVM[], now = Date.now()): RailRow[] {
   const newestFirst = [...messages].sort((a, b) => (Date.parse(b.iso) || 0) - (Date.parse(a.iso) || 0));
-  return newestFirst.flatMap((message) =>
-    [...message.attachments, ...unshownInlineParts(message)].map((file) => ({
+  return newestFirst.flatMap((message) => {
+    const time = relativeTime(message.iso, now);
+    return [...message.attachments, ...unshownInlineParts(message)].map((file) => ({
       messageId: message.messageId,
       attachmentId: file.id,
       filename: file.name,
       sizeBytes: file.sizeBytes,
       mime: file.mime,
-      time: relativeTime(message.iso, now),
+      time,
       iso: message.iso,
       monogram: message.monogram,
-    })),
-  );
+    }));
+  });
 }
 
 /** Closed, beside the message, or over it. */

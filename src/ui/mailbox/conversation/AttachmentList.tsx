@@ -7,6 +7,7 @@ import { formatBytes } from '../../../shared/formatBytes.ts';
 import { fileIcon } from '../../message/fileIcon.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import { usePlace } from '../../place.ts';
+import { usePortions } from '../attachments/usePortions.tsx';
 import { toasts } from '../../toast/toasts.ts';
 
 export interface AttachmentListProps {
@@ -23,6 +24,7 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
   const [failure, setFailure] = useState('');
   const [openingIds, setOpeningIds] = useState<readonly string[]>([]);
   const beginHere = usePlace(message.messageId);
+  const { shown, more } = usePortions(files);
   if (files.length === 0) return null;
   const reason = unavailableReason?.trim();
 
@@ -52,7 +54,7 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
     else toasts.danger(answer.reason);
   }
 
-  const listed = files.map((file) => ({ file, refusal: reason || sizeRefusal(file.sizeBytes) }));
+  const listed = shown.map((file) => ({ file, refusal: reason || sizeRefusal(file.sizeBytes) }));
   return (
     <ul className="msg-attachments" aria-label="Attachments">
       {listed.map(({ file, refusal }) => (
@@ -87,6 +89,7 @@ export function AttachmentList({ message, files, onOpen, unavailableReason, onSa
           )}
         </li>
       ))}
+      {more}
       {(failure || reason) && (
         <li className="attach-note" role="status">
           {failure || reason}

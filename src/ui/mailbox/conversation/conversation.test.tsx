@@ -393,6 +393,21 @@ test('files are opened from their chips, and what the letter shows is none', asy
   assert.deepEqual(opened, ['a real']);
 });
 
+test('of very many files the first are drawn, and others when they are asked for', () => {
+  const attachments = Array.from({ length: 250 }, (_, id) => ({
+    id: `${id}`,
+    name: `${id}`,
+    sizeBytes: 9,
+    mime: 'a/b',
+  }));
+  show([message('a', { attachments })], { onDownloadAttachment: async () => true });
+  const count = () => screen.getAllByRole('button', { name: /^Download/ }).length;
+  assert.equal(count(), 100);
+  fireEvent.click(screen.getByRole('button', { name: 'Show more files (150 left)' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Show more files (50 left)' }));
+  assert.equal(count(), 250);
+});
+
 test('a file that takes long holds up no other, and is asked for once', async () => {
   const opened: string[] = [];
   const attachments = ['slow', 'other'].map((id) => ({ id, name: id, sizeBytes: 9, mime: 'application/pdf' }));
