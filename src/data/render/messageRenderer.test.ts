@@ -122,10 +122,10 @@ const cases: Case[] = [
     name: 'what would hold up a browser for minutes is left out, the rest of its look stays',
     html: `<div style="color:red;column-count:9"><p style="filter:blur(9px);box-shadow:0 0 1px red">x</p></div><b style="text-wrap:balance">w</b>
       <form style="columns:9"><input name="style"></form><p style="text-shadow:${'0 0 9px red,'.repeat(9)}0 0 9px red">y</p>
-      <svg><defs><pattern id="a"><path fill="url(#a)"></path></pattern></defs></svg><marquee>z</marquee>e${'\u{301}'.repeat(99)}
+      <svg><defs><pattern id="a"><path fill="url(#a)"></path></pattern></defs><path stroke-dasharray="0.01"></path></svg><marquee>z</marquee>e${'\u{301}'.repeat(99)}
       <table><tr><td colspan="2">a</td>${'<td colspan="1000" rowspan="65534">b</td>'.repeat(2)}</tr></table>`,
     holds: ['color: red', 'box-shadow', 'x</p>', 'y</p>', 'z', `e${'\u{301}'.repeat(30)}\n`, 'colspan="2"'],
-    lacks: ['column', 'balance', 'blur', 'text-shadow', 'pattern', 'marquee', 'rowspan'],
+    lacks: ['column', 'dasharray', 'balance', 'blur', 'text-shadow', 'pattern', 'marquee', 'rowspan'],
   },
   {
     name: 'styles that lie in each other so deeply that a browser dies are left out',

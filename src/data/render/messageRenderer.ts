@@ -142,7 +142,7 @@ export class MessageRenderer {
     this.#purify.addHook('uponSanitizeElement', (node) => this.#checkNode(node));
     this.#purify.addHook('uponSanitizeAttribute', (element, attribute) => this.#checkAttribute(element, attribute));
     this.#purify.addHook('afterSanitizeAttributes', (element) => {
-      calmStyle(element);
+      calmStyle(element, this.#pass.elements.shape.elementCount);
       this.#pass.limitSpans(element);
       if (!this.#pass.options.allowRemoteImages) this.#blockRemoteRefs(element);
       linkTitleHook(element);

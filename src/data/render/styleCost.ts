@@ -183,14 +183,21 @@ export function withoutDeepStyles(html: string): string {
 }
 
 /** Words without which none of these is in a style. */
-const MAY_BE_COSTLY = /column|filter|shadow|text-wrap|position-try|\\/i;
+const MAY_BE_COSTLY = /column|filter|shadow|text-wrap|position-try|dasharray|content\s*:|\\/i;
+const COSTLY_IN_HEAPS = /animation|float/i;
 const MOST_SHADOWS = 8;
+/** A rule writes it anew into each element that it means. */
+const LONGEST_CONTENT = 1000;
+/** Letters that move have some dozens of elements, and those that are laid out by floats some hundreds. */
+const MOST_MOVING = 500;
+const MOST_FLOATING = 5000;
 
 /**
  * Takes out what looks harmless and holds a browser up for minutes once it lies in itself or covers itself: columns, lines of
- * even length, places to try, blurs and heaps of shadows. Answers whether there was any.
+ * even length, places to try, blurs and heaps of shadows, dashes of no length, and what moves or floats in a letter of so many
+ * elements. Answers whether there was any.
  */
-export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
+export function leaveOutCostlyLooks(style: CSSStyleDeclaration, elementCount: number): boolean {
   const isCostly = {
     columns: () => true,
     'column-count': () => true,
@@ -202,6 +209,10 @@ export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
     'backdrop-filter': () => true,
     'box-shadow': (value: string) => /var\(/i.test(value) || value.split(/,(?![^(]*\))/).length > MOST_SHADOWS,
     'text-shadow': (value: string) => /var\(/i.test(value) || value.split(/,(?![^(]*\))/).length > MOST_SHADOWS,
+    'stroke-dasharray': () => true,
+    content: (value: string) => /var\(/i.test(value) || value.length > LONGEST_CONTENT,
+    'animation-name': () => elementCount > MOST_MOVING,
+    float: () => elementCount > MOST_FLOATING,
   };
   const costly = Object.entries(isCostly).filter(([name, judge]) => {
     const value = style.getPropertyValue(name);
@@ -211,19 +222,23 @@ export function leaveOutCostlyLooks(style: CSSStyleDeclaration): boolean {
   return costly.length > 0;
 }
 
+const mayBeCostly = (text: string, elementCount: number) =>
+  MAY_BE_COSTLY.test(text) || (elementCount > MOST_MOVING && COSTLY_IN_HEAPS.test(text));
+
 /** The same for an element's own style. It is read beside the element: a form answers with its fields instead. */
-export function calmStyle(element: Element): void {
+export function calmStyle(element: Element, elementCount: number): void {
+  element.removeAttribute('stroke-dasharray');
   const own = element.getAttribute('style');
-  if (!own || !MAY_BE_COSTLY.test(own)) return;
+  if (!own || !mayBeCostly(own, elementCount)) return;
   const { style } = element.ownerDocument.createElement('p');
   style.cssText = own;
-  if (leaveOutCostlyLooks(style)) element.setAttribute('style', style.cssText);
+  if (leaveOutCostlyLooks(style, elementCount)) element.setAttribute('style', style.cssText);
 }
 
-const calmRules = (owner: RuleOwner): boolean =>
+const calmRules = (owner: RuleOwner, elementCount: number): boolean =>
   Array.from(owner.cssRules, (rule) => {
-    const isChanged = 'style' in rule && leaveOutCostlyLooks(rule.style as CSSStyleDeclaration);
-    return ('cssRules' in rule && calmRules(rule as CSSGroupingRule)) || isChanged;
+    const isChanged = 'style' in rule && leaveOutCostlyLooks(rule.style as CSSStyleDeclaration, elementCount);
+    return ('cssRules' in rule && calmRules(rule as CSSGroupingRule, elementCount)) || isChanged;
   }).includes(true);
 
 function leaveOut(dropped: ReadonlySet<CSSRule>, owner: RuleOwner): void {
@@ -247,8 +262,9 @@ const STYLE_BLOCK = /(<style\b[^>]*>)([^]*?)(?=<\/style>)/gi;
 
 /** Leaves the costliest rules out of a letter's sheets until the rest takes no more than a moment. False if all can stay. */
 export function leaveOutCostlyRules(sheets: readonly CSSStyleSheet[], shape: LetterShape, html: string): boolean {
-  const isCalmed = MAY_BE_COSTLY.test(html) && sheets.map(calmRules).includes(true);
   const { elementCount } = shape;
+  const isCalmed =
+    mayBeCostly(html, elementCount) && sheets.map((sheet) => calmRules(sheet, elementCount)).includes(true);
   const usual = {
     ancestors: shape.ancestorCount / elementCount,
     elderSiblings: shape.elderSiblingCount / elementCount,
