@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import { messageFirstLine } from '../../../data/render/quoteFold.ts';
 import { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
@@ -65,7 +65,11 @@ test('a letter that stopped the window is remembered by the next page, until som
   const end = page.draw('heavy');
   for (let start = 0; start < 2; start++) assert.ok(createSurvivedLetters().hasStopped('heavy'));
   assert.ok(!createSurvivedLetters().hasStopped('painted'));
+  vi.useFakeTimers();
   createSurvivedLetters().allow('heavy');
+  assert.ok(createSurvivedLetters().hasStopped('heavy'), 'the page may stop once more');
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
   assert.ok(!createSurvivedLetters().hasStopped('heavy'));
   end();
 });

@@ -8,6 +8,8 @@ import { clearList, pageStorage, readList, writeList, writeText } from '../../st
 const DRAWN_KEY = 'tavren.letters.beingDrawn.';
 const STOPPED_KEY = 'tavren.letters.wordsAlone';
 const MOST = 100;
+/** What holds up the browser after its first picture has done so by then. */
+const SURVIVED_AFTER_MS = 10_000;
 
 export type SurvivedLetters = ReturnType<typeof createSurvivedLetters>;
 
@@ -42,9 +44,10 @@ export function createSurvivedLetters(storage = pageStorage()) {
       return end;
     },
 
+    /** The next page hears of it only if this one survives. */
     allow(messageId: string): void {
       stopped.delete(messageId);
-      write();
+      setTimeout(write, SURVIVED_AFTER_MS);
     },
   };
 }
