@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { localTimeFormat } from '../shared/localTime.ts';
+import { clockFormat, localTimeFormat } from '../shared/localTime.ts';
 import { readInvite } from './readInvite.ts';
 
 const BERLIN_BY_ITS_FILE = [
@@ -31,7 +31,7 @@ const whenOf = (lines: string[]) => {
 const DAY = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;
 const hours = localTimeFormat({ ...DAY, hour: '2-digit', minute: '2-digit' });
 const between = (start: string, end: string) => hours.formatRange(Date.parse(start), Date.parse(end));
-const days = localTimeFormat({ ...DAY, timeZone: 'UTC' });
+const days = clockFormat(DAY);
 
 const times: [name: string, lines: string[], when: string][] = [
   [

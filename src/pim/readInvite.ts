@@ -1,6 +1,6 @@
 /** What a person needs to know of an invitation before answering it. */
 import { MAX_LOCATION } from '../shared/calendarLimits.ts';
-import { localTimeFormat } from '../shared/localTime.ts';
+import { clockFormat, localTimeFormat } from '../shared/localTime.ts';
 import { propertiesOf, propertyOf, textOf, type CalendarPart } from './ical/calendarText.ts';
 import { DAY_MS } from './ical/clock.ts';
 import { isSeries, meetingIn } from './ical/meetings.ts';
@@ -62,9 +62,8 @@ export function readInvite(text: string | null | undefined): ReadInviteResult {
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' };
 /** Whole days are the same in every zone. */
-const dayText = new Intl.DateTimeFormat(undefined, { ...DAY, timeZone: 'UTC' });
-/** Made each time, because the computer may be in another time zone by now. */
-const momentText = () => localTimeFormat({ ...DAY, hour: '2-digit', minute: '2-digit' });
+const dayText = clockFormat(DAY);
+const momentText = localTimeFormat({ ...DAY, hour: '2-digit', minute: '2-digit' });
 
 function timeText({ calendar, event }: InviteEvent): string {
   const meeting = meetingIn(event, calendar);
@@ -72,7 +71,7 @@ function timeText({ calendar, event }: InviteEvent): string {
   const { version, recurrence, startMs, endMs } = meeting;
   const time = version.start.isDate
     ? dayText.formatRange(startMs, endMs - DAY_MS)
-    : momentText().formatRange(startMs, endMs);
+    : momentText.formatRange(startMs, endMs);
   if (recurrence) return `${time}, one meeting of a series`;
   return isSeries(event) ? `${time}, ${rhythmOf(event)}` : time;
 }

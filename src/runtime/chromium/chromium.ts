@@ -25,6 +25,7 @@ import { runProgram, startAgain } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
+import { lookForTimeZone } from './timeZone.ts';
 import { createUnseenBrowser } from './unseenBrowser.ts';
 import { userFolder } from './userFolders.ts';
 import { createWindows } from './windows.ts';
@@ -173,6 +174,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       const isNowActive = dialogs.isOpen() || windows().some((window) => window.isFocused());
       if (isNowActive === isActive) return;
       isActive = isNowActive;
+      if (isActive) lookForTimeZone();
       events.emit(isActive ? 'focus' : 'blur');
     }, 50);
   }
@@ -279,6 +281,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       events.emit('resume');
     },
     onTick() {
+      lookForTimeZone();
       for (const window of windows()) if (window.isFocused()) pageOf(window)?.ping();
     },
   });

@@ -3,7 +3,7 @@
  * so none may begin a line of its own or turn the reading direction round.
  */
 import { formatBytes } from '../formatBytes.ts';
-import { localTimeFormat } from '../localTime.ts';
+import { clockFormat, localTimeFormat } from '../localTime.ts';
 import type { CanonicalCalendarWrite } from './calendarWrite.ts';
 import { isWholeDays, MAX_EMAIL, sanitizeAttendees, sanitizeText } from './eventFields.ts';
 
@@ -75,9 +75,8 @@ const QUESTIONS: Record<SendSource, string> = {
 };
 
 const sendTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' });
-/** Takes what a clock shows, wherever it stands, as if that were in UTC. */
-const clockTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'short', timeZone: 'UTC' });
-const exactClockTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'medium', timeZone: 'UTC' });
+const clockTime = clockFormat({ dateStyle: 'full', timeStyle: 'short' });
+const exactClockTime = clockFormat({ dateStyle: 'full', timeStyle: 'medium' });
 
 /** No recipient is ever cut off: whoever cannot be shown gets no message. */
 function recipientLine(label: string, entries: string[]): string[] {

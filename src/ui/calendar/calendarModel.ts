@@ -1,5 +1,5 @@
 /** What the calendar's views draw: days, periods and the words for them. Nothing here reads a clock or asks anybody. */
-import { localTimeFormat } from '../../shared/localTime.ts';
+import { clockFormat } from '../../shared/localTime.ts';
 import type { DisplayEvent } from './types.ts';
 import { clockAt, DAY_MS, MINUTE_MS, momentAt, timeZoneSupported } from './zoneClock.ts';
 
@@ -104,7 +104,7 @@ export function periodsNear({ mode, anchor, zone }: Period): Period[] {
 /** Made when first needed, since each takes a while. */
 function formatter(options: Intl.DateTimeFormatOptions): () => Intl.DateTimeFormat {
   let format: Intl.DateTimeFormat | undefined;
-  return () => (format ??= localTimeFormat({ ...options, timeZone: 'UTC' }));
+  return () => (format ??= clockFormat(options));
 }
 
 const fullDay = formatter({ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' });

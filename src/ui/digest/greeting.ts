@@ -1,4 +1,5 @@
 /** How the Digest greets: by the time of day, and by the name on one's letters. */
+import { localTimeFormat } from '../../shared/localTime.ts';
 
 export interface ShellIdentity {
   /** A name, an address, or a text that stands in for both. */
@@ -23,8 +24,8 @@ export function greetingWord(date: Date): string {
   return hour < 18 ? 'Good afternoon' : 'Good evening';
 }
 
-export const weekday = new Intl.DateTimeFormat('en-GB', { weekday: 'long' });
-const dayAndMonth = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'long' });
+export const weekday = localTimeFormat({ weekday: 'long' }, 'en-GB');
+const dayAndMonth = localTimeFormat({ day: 'numeric', month: 'long' }, 'en-GB');
 
 export function buildCockpitGreeting(identity: ShellIdentity | undefined, now: Date) {
   const name = greetingName(identity) ?? shownText(identity);

@@ -1,7 +1,6 @@
 /** One message of a conversation: a line while it is closed, the whole letter while it is open. */
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { textOfMarkup } from '../../../data/render/markup.ts';
-import { localTimeFormat } from '../../../shared/localTime.ts';
 import { useSafeLetter } from '../../assistant/safeLetters.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Tag } from '../../design/Tag.tsx';
@@ -118,7 +117,9 @@ function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProp
   );
 }
 
-const longTime = localTimeFormat({ dateStyle: 'full', timeStyle: 'long' });
+/** With the zone that the computer is in now. */
+const longTime = (sent: Date) =>
+  sent.toLocaleString(undefined, { dateStyle: 'full', timeStyle: 'long', hourCycle: 'h23' });
 
 interface OpenMessageProps extends MessageBlockProps {
   choices: MessageChoices;
@@ -308,7 +309,7 @@ function Details({
         <div>
           <dt>Sent</dt>
           <dd>
-            <time dateTime={message.iso}>{longTime.format(sent)}</time>
+            <time dateTime={message.iso}>{longTime(sent)}</time>
           </dd>
         </div>
       )}

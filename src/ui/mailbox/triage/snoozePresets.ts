@@ -1,4 +1,5 @@
 /** When a snoozed conversation may come back. All but the first are times on the wall clock, wherever the user is. */
+import { localTimeFormat } from '../../../shared/localTime.ts';
 
 export interface SnoozePreset {
   id: string;
@@ -48,9 +49,9 @@ export const snoozesAt = (now: Date) =>
     return { id, label: wake < dayAt(now, 1, 0) ? label : labelOfTomorrow, wake, wakeAt };
   }).toSorted((one, other) => Number(one.wake) - Number(other.wake));
 
-const timeText = new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit' });
-const weekdayText = new Intl.DateTimeFormat('en-GB', { weekday: 'short' });
-const dateText = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short' });
+const timeText = localTimeFormat({ hour: '2-digit', minute: '2-digit' }, 'en-GB');
+const weekdayText = localTimeFormat({ weekday: 'short' }, 'en-GB');
+const dateText = localTimeFormat({ day: 'numeric', month: 'short' }, 'en-GB');
 
 /** As short as it stays clear: "18:00" today, "Fri 08:00" within a week, "1 Dec 08:00" after that. */
 export function wakeTimeText(wake: Date, now: Date): string {

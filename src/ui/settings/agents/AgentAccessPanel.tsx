@@ -1,6 +1,7 @@
 /** Whether other programs on this computer may reach the mail, with what token, and what they did with it. */
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AgentAccessLiveStatus, AgentAuditLogResult } from '../../../../bridge/agentAccess.ts';
+import { localTimeFormat } from '../../../shared/localTime.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { Banner } from '../../design/Banner.tsx';
 import { Button } from '../../design/Button.tsx';
@@ -16,7 +17,7 @@ import { AgentAuditLogViewer, VISIBLE_ROWS } from './AgentAuditLogViewer.tsx';
 import { createAgentAccess, LOOK_EVERY_MS, type AgentAccess } from './agentAccess.ts';
 import './agents.css';
 
-const dayText = new Intl.DateTimeFormat(undefined, { dateStyle: 'long' });
+const dayText = localTimeFormat({ dateStyle: 'long' });
 
 export function AgentAccessPanel() {
   const { settings } = useSettings();

@@ -5,6 +5,7 @@ import type {
   AgentAuditIntegrityEntry,
   AgentAuditLogResult,
 } from '../../../../bridge/agentAccess.ts';
+import { localTimeFormat } from '../../../shared/localTime.ts';
 import { Banner } from '../../design/Banner.tsx';
 import { Button } from '../../design/Button.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
@@ -74,7 +75,7 @@ function Log({ result }: { result: AgentAuditLogResult }) {
   );
 }
 
-const TIME = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
+const TIME = localTimeFormat({ dateStyle: 'medium', timeStyle: 'medium' });
 
 function timeText(at: number): string {
   try {
