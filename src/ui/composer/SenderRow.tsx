@@ -63,7 +63,7 @@ export function SenderRow({ draft, accountId, accounts, statuses, isDisabled, on
     ...(sources.length > 1 ? [{ kind: 'heading' as const, label: source.displayName }] : []),
     ...identitiesOf(source).map((identity) => ({
       label: labelOf(identity, source),
-      isChecked: source.accountId === accountId && identity === own,
+      isChecked: source.accountId === accountId && identity.address === own?.address,
       onSelect: () => onChoose(source.accountId, identity.address),
     })),
   ]);
