@@ -280,7 +280,7 @@ export function createDrafts(ports: DraftsPorts) {
         const { drafts, unreadable } = await kept.readAll();
         const waiting = outbox.neededFiles();
         if (!waiting) return;
-        // What an unreadable one names nobody knows, so its files stay as long as it could be offered.
+        // What an unreadable one names nobody knows, so all files stay for a while.
         const olderThanMs = unreadable > 0 ? startedMs - COMPOSER_JOURNAL_MAX_AGE_MS : startedMs;
         await files.sweep(new Set([...waiting, ...drafts.flatMap(filesOfDraft)]), olderThanMs);
       } catch (error) {

@@ -67,14 +67,16 @@ test('keeps the latest of each letter, sealed and for its owner alone; damaged o
   assert.equal(readdirSync(folder).length, 2);
 });
 
-test('a letter of more than a month ago goes, unless its mailbox had it later', async () => {
+test('a letter that its mailbox has goes after a month, and one that lies nowhere else stays', async () => {
   const day = 24 * 60 * 60 * 1000;
   const nowMs = 100 * day;
   const kept = keeperIn(newFolder(), { now: () => nowMs });
-  await kept.keep(draftOf('old', { savedAt: nowMs - 31 * day }));
-  await kept.keep(draftOf('new', { subject: 'new', savedAt: nowMs - 29 * day }));
-  await kept.keep(draftOf('saved', { subject: 'saved', savedAt: nowMs - 31 * day, serverSavedAt: nowMs - day }));
-  assert.deepEqual(await subjects(kept), ['new', 'saved']);
+  const keep = (subject: string, savedDaysAgo: number, serverSavedAt: number) =>
+    kept.keep(draftOf(subject, { subject, savedAt: nowMs - savedDaysAgo * day, serverSavedAt }));
+  await keep('old', 31, nowMs - 31 * day);
+  await keep('saved', 32, nowMs - day);
+  await keep('unsaved', 90, 0);
+  assert.deepEqual(await subjects(kept), ['saved', 'unsaved']);
 });
 
 test('a letter that may have been sent when the program died is not offered as unsent', async () => {

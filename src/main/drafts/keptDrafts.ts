@@ -20,8 +20,6 @@ import { isLetterFile } from '../files/letterFiles.ts';
 import { createLatestWrites } from './latestWrites.ts';
 
 export const KEPT_DRAFTS_FOLDER = 'composer-drafts';
-/** By then nobody looks for it any more. */
-const LONGEST_KEPT_MS = 10 * 365 * 24 * 60 * 60 * 1000;
 const SENDING = '.sending';
 const NAME = /^[0-9a-f]{40}$/;
 const LEFT_HALF_WRITTEN = /^\..*\.tmp$/;
@@ -59,10 +57,9 @@ export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDra
       const sealed = await readFile(pathOf(name));
       const draft = parseComposerSnapshot(JSON.parse(Buffer.from(seal.open(sealed)).toString()));
       if (!draft) return undefined;
-      const ageMs = now() - Math.max(draft.savedAt, draft.serverSavedAt);
-      if (ageMs <= COMPOSER_JOURNAL_MAX_AGE_MS) return draft;
-      // A clock that was set for a while must not cost words that are nowhere else.
-      if (draft.serverSavedAt < draft.savedAt && ageMs < LONGEST_KEPT_MS) return null;
+      // Words that are nowhere else stay until their writer sends or discards them.
+      const isOnlyHere = draft.serverSavedAt < draft.savedAt;
+      if (isOnlyHere || now() - draft.serverSavedAt <= COMPOSER_JOURNAL_MAX_AGE_MS) return draft;
       await writes.put(name, null);
       return null;
     } catch (error) {

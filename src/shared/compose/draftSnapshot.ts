@@ -54,7 +54,7 @@ export interface ComposerDraftSnapshot {
   writerId: string;
 }
 
-/** Kept drafts are offered again for so long. */
+/** What a mailbox has too is kept for so long. */
 export const COMPOSER_JOURNAL_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** Far above any letter that can be edited; what is longer is no letter. */
