@@ -560,11 +560,18 @@ test('a letter that the Outbox has just taken can be opened anew at once', async
   assert.deepEqual(stack(), ['[First, corrected written]']);
 });
 
-test('what was written in the last seconds is in Drafts before the window goes, and an untouched letter is not', async () => {
+test('what was written in the last seconds is in Drafts before the window goes, or named where it can lie nowhere; an untouched letter is not', async () => {
   desk.open(NEW);
   assert.equal(desk.hasUnsaved(), false);
   open().session.writeSubject('Begun');
   assert.equal(desk.hasUnsaved(), true);
+  post.refusals = { keep: true, save: 'database or disk is full' };
+  const lost = desk.unsavable();
+  await pass(200);
+  post.refusals = {};
+  const nothing = desk.unsavable();
+  await pass(200);
+  assert.deepEqual([await lost, await nothing], [['Begun'], []]);
   void desk.saveRest();
   await pass(200);
   assert.deepEqual([post.draftsIn('ann'), desk.hasUnsaved()], [['Begun'], false]);

@@ -512,6 +512,13 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       const unsaved = snapshot().letters.filter(({ session }) => session.hasUnsaved());
       await Promise.all(unsaved.map(({ session }) => session.save()));
     },
+    /** The subjects of letters that can be kept neither on this computer nor in their mailbox, as with a full disk. */
+    async unsavable(): Promise<string[]> {
+      const { letters, elsewhere } = snapshot();
+      const unsaved = letters.filter((letter) => !elsewhere.has(letter) && letter.session.hasUnsaved());
+      const areSaved = await Promise.all(unsaved.map(async ({ session }) => (await session.keep()) || session.save()));
+      return unsaved.filter((_, index) => !areSaved[index]).map(({ session }) => session.snapshot().draft.subject);
+    },
     /** Settles when the main process has answered for each letter. */
     keepAgain: (): Promise<unknown> => Promise.all(snapshot().letters.map(({ session }) => session.keepAgain())),
 

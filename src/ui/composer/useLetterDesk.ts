@@ -6,6 +6,7 @@ import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { onMailboxRemoved } from '../bridge/mailboxRemovals.ts';
 import { LAST_SAVE_EVENT, type LastSave } from '../../shared/compose/lastSave.ts';
+import { UNSAVED_WORK_EVENT, type NameUnsaved } from '../../shared/unsavedWork.ts';
 import type { MailTasks } from '../mailTasks.ts';
 import { settingsStore, useSettings } from '../settingsStore.ts';
 import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts';
@@ -92,17 +93,20 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
     const keep = () => desk.keepLastWords();
     const askToStay = (event: Event) => (desk.isHolding() || desk.hasUnsaved()) && event.preventDefault();
     const save = (event: Event) => (event as CustomEvent<LastSave>).detail(desk.saveRest());
+    const name = (event: Event) => (event as CustomEvent<NameUnsaved>).detail(desk.unsavable());
     const keepAgain = (event: Event) => void (event as KeepAgainEvent).detail.push(desk.keepAgain());
     // The letter may be open in the window that comes next.
     window.addEventListener('blur', keep);
     window.addEventListener('pagehide', keep);
     window.addEventListener(LAST_SAVE_EVENT, save);
+    window.addEventListener(UNSAVED_WORK_EVENT, name);
     window.addEventListener(KEEP_AGAIN_EVENT, keepAgain);
     window.addEventListener('beforeunload', askToStay);
     return () => {
       window.removeEventListener('blur', keep);
       window.removeEventListener('pagehide', keep);
       window.removeEventListener(LAST_SAVE_EVENT, save);
+      window.removeEventListener(UNSAVED_WORK_EVENT, name);
       window.removeEventListener(KEEP_AGAIN_EVENT, keepAgain);
       window.removeEventListener('beforeunload', askToStay);
     };
