@@ -28,7 +28,7 @@ export interface DiagnosticsPorts {
   engine: MailEngine;
   reader: Pick<MailReader, 'store'>;
   cloud: Pick<CloudSignIn, 'api' | 'runtime'>;
-  cloudAccounts: Pick<CloudAccounts, 'source'>;
+  cloudAccounts: Pick<CloudAccounts, 'isWished' | 'source'>;
   /** Throws where the file can't be read. */
   nativeAccounts(): AccountSummary[];
   flags(): DiagFlags;

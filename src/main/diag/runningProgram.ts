@@ -1,6 +1,7 @@
 /** The running program, as the routes for diagnostics read it. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountSummary } from '../../engine/accounts.ts';
+import type { PlatformListResult } from '../accounts/inventory.ts';
 import { startAnew } from '../engine/channels.ts';
 import type { DiagContext } from './diagContext.ts';
 import type { DiagnosticsPorts } from './diagnostics.ts';
@@ -23,6 +24,13 @@ export function createDiagContext(ports: DiagnosticsPorts & { startedAtMs: numbe
     throw new Error(`list_accounts failed: ${why}`);
   }
 
+  async function platformList(): Promise<PlatformListResult> {
+    const read = await cloudAccounts.source.listResult();
+    // The cloud isn't asked for mailboxes that nobody wants here, which is no failure.
+    const isUnasked = !read.ok && read.reason !== 'no_jwt' && !cloudAccounts.isWished();
+    return isUnasked ? { ok: true, accounts: [] } : read;
+  }
+
   return {
     status: () => supervisor.status(),
     supervisor,
@@ -31,7 +39,7 @@ export function createDiagContext(ports: DiagnosticsPorts & { startedAtMs: numbe
     engineLogPath: engine.logPath,
     reader: reader.store(),
     folderCounts: () => reader.store().folderCounts(),
-    accounts: { engineList, platformList: cloudAccounts.source.listResult, nativeList: ports.nativeAccounts },
+    accounts: { engineList, platformList, nativeList: ports.nativeAccounts },
     authState: cloud.runtime.authState,
     appVersion: ports.version,
     startedAtMs: ports.startedAtMs,
