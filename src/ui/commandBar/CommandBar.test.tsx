@@ -51,7 +51,11 @@ beforeEach(() => {
     },
   });
   Element.prototype.scrollIntoView = () => {};
-  installTestBridge({ 'tavren:live:account-routes': () => routes });
+  installTestBridge({
+    'tavren:live:account-routes': () => routes,
+    'tavren:live:get-thread': ({ threadId }: { threadId: string }) =>
+      threadId === 'archived' ? exampleHeader('archived', { subject: 'Quay rent' }) : null,
+  });
   navBus.subscribe((event: NavBusEvent) => void calls.push(['navBus', event.threadId ?? event.searchTerm]));
 });
 afterEach(() => {
@@ -263,12 +267,13 @@ test('what the assistant finds can be opened, and what it proposes is not run he
   cleanup();
   act(commandBar.close);
 
-  await ask({ kind: 'search_results', threadIds: ['unknown', 't2'] });
+  await ask({ kind: 'search_results', threadIds: ['unknown', 'archived', 't2'] });
   const items = [...document.querySelectorAll<HTMLElement>('[data-interpret-thread]')];
   assert.deepEqual(
     items.map(({ dataset, textContent }) => [dataset['interpretThread'], textContent]),
     [
       ['unknown', 'Conversation'],
+      ['archived', 'Quay rent'],
       ['t2', 'Series B'],
     ],
   );

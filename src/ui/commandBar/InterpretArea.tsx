@@ -1,5 +1,7 @@
 /** What the assistant makes of a request. It stands below the results, which it never holds back. */
 import { Command } from 'cmdk';
+import { useEffect, useState } from 'react';
+import { getBridge } from '../bridge/bridge.ts';
 import { Spinner } from '../design/Spinner.tsx';
 import { ChoiceRow } from './CommandRows.tsx';
 import { interpretErrorMessage, type InterpretState } from './interpret.ts';
@@ -65,8 +67,28 @@ export interface InterpretedThreadsProps {
   onOpen(threadId: string): void;
 }
 
+/** Most of what is asked for lies in other folders than the one that is open. */
+function useSubjectsElsewhere(threadIds: readonly string[]): ReadonlyMap<string, string> {
+  const [subjects, setSubjects] = useState<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    let isShown = true;
+    for (const threadId of threadIds) {
+      getBridge()
+        .live.getThread({ threadId })
+        .then((header) => {
+          if (isShown && header) setSubjects((known) => new Map(known).set(threadId, header.subject ?? ''));
+        })
+        // It can be opened without its name.
+        .catch(() => {});
+    }
+    return () => void (isShown = false);
+  }, [threadIds]);
+  return subjects;
+}
+
 /** Part of the list, so that the keys that choose there reach it. */
 export function InterpretedThreads({ threadIds, subjectOf, onOpen }: InterpretedThreadsProps) {
+  const elsewhere = useSubjectsElsewhere(threadIds);
   if (threadIds.length === 0) return null;
   return (
     <Command.Group heading="Found by Tavren">
@@ -78,7 +100,7 @@ export function InterpretedThreads({ threadIds, subjectOf, onOpen }: Interpreted
           data-interpret-thread={threadId}
           onChoose={() => onOpen(threadId)}
         >
-          {subjectOf(threadId) || 'Conversation'}
+          {(subjectOf(threadId) ?? elsewhere.get(threadId)) || 'Conversation'}
         </ChoiceRow>
       ))}
     </Command.Group>
