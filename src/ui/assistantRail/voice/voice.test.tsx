@@ -215,7 +215,14 @@ test('what was said need not be said twice when the cloud was away', async () =>
 const answers = [
   { answer: 'yes go ahead', meaning: 'yes', shows: /Opened in composer/ },
   { answer: 'No, thanks.', meaning: 'no', shows: /lies in Drafts\. Nothing was sent\..*Hold to talk/ },
+  { answer: 'No, don’t send it yet', meaning: 'no', shows: /lies in Drafts/ },
   { answer: 'um maybe later', meaning: 'neither', shows: /Confirm before I send/ },
+  {
+    answer: 'Write to Bo that I am not coming',
+    meaning: 'neither',
+    shows: /“Write to Bo that I am not coming” is neither/,
+  },
+  { answer: 'Ask Anna whether she is sure', meaning: 'neither', shows: /“Ask Anna whether she is sure” is neither/ },
   { answer: 'yes, no, wait', meaning: 'neither', shows: /Confirm before I send/ },
 ];
 for (const { answer, meaning, shows } of answers) {

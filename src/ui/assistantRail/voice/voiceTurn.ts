@@ -61,6 +61,7 @@ const LONG_MS = 8000;
 
 const HOLD_LONGER = 'Hold the button down while you speak.';
 const NOT_UNDERSTOOD = 'Nothing was understood, so nothing was saved.';
+const DECIDE_FIRST = 'Decide about this letter, then say the next one.';
 const NO_COMPOSER = 'The composer couldn’t be opened.';
 const BUG = 'something went wrong';
 const UNREADABLE = 'Tavren’s answer could not be read.';
@@ -73,9 +74,14 @@ type Meaning = 'yes' | 'no' | 'neither';
 
 const YES = /\b(?:yes|yeah|yep|yup|sure|okay|ok|go ahead|do it|open it|review it|please do)\b/i;
 const NO = /\b(?:no|nope|nah|not|don['’]t|cancel|stop|hold it)\b/i;
+/** What else stands in an answer. Any other word makes it something else, such as the next letter. */
+const BESIDE =
+  /\b(?:um|uh|oh|well|please|thanks|thank you|fine|right|now|yet|later|then|and|i|you|it|that|this|the|my|to|in|as|is|let['’]?s|want|open|review|send|save|keep|leave|letter|draft|message|mail|email|composer)\b/i;
 
 /** Whoever says both has not decided. */
 export function meaningOf(answer: string): Meaning {
+  const rest = [YES, NO, BESIDE].reduce((text, words) => text.replace(new RegExp(words, 'gi'), ' '), answer);
+  if (/\p{L}/u.test(rest)) return 'neither';
   const [isYes, isNo] = [YES.test(answer), NO.test(answer)];
   if (isYes === isNo) return 'neither';
   return isYes ? 'yes' : 'no';
@@ -246,6 +252,10 @@ export function createVoiceTurn(ports: VoicePorts) {
     const meaning = meaningOf(answer);
     if (meaning === 'yes') await confirm(claim ?? claimFocus());
     else if (meaning === 'no') await decline();
+    else if (answer !== '' && isAsked()) {
+      const { words } = snapshot() as MicState & { phase: 'confirming' };
+      set({ phase: 'confirming', words, problem: `“${answer}” is neither yes nor no. ${DECIDE_FIRST}` });
+    }
   }
 
   return {
