@@ -28,7 +28,7 @@ export interface ChatViewProps {
 export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewProps) {
   const [chat] = useState(() => createTavrenChat(getBridge()));
   useEffect(() => chat.attend(), [chat]);
-  const { turns, tools, isSending, isRestored, missing, unanswered } = useSyncExternalStore(
+  const { turns, tools, isSending, waiting, isRestored, missing, unanswered } = useSyncExternalStore(
     chat.subscribe,
     chat.snapshot,
   );
@@ -92,6 +92,12 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
             // oxlint-disable-next-line react/no-array-index-key -- turns only follow each other
             <Turn key={index} turn={turn} tools={index === turns.length - 1 ? tools : NO_TOOLS} />
           ))}
+          {waiting.map((text, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the first of them leaves, and all look alike
+            <div key={index} className="chat-turn chat-turn--you chat-turn--waiting" dir="auto">
+              {text}
+            </div>
+          ))}
           {unanswered !== null && (
             <Button
               size="small"
@@ -107,7 +113,6 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
       </div>
       <ChatInput
         ref={inputRef}
-        isSending={isSending}
         onSend={chat.send}
         // Only the same person finds the chat that was kept.
         text={typed.isLeft && isEmpty ? '' : typed.text}
@@ -152,14 +157,12 @@ const Turn = memo(function Turn({ turn: { who, text }, tools }: { turn: ChatTurn
 
 interface ChatInputProps {
   ref: Ref<HTMLInputElement>;
-  isSending: boolean;
   onSend(text: string): boolean;
   text: string;
   onType(text: string): void;
 }
 
-/** While a reply comes, the next message can be written, and waits until that is complete. */
-function ChatInput({ ref, isSending, onSend, text, onType }: ChatInputProps) {
+function ChatInput({ ref, onSend, text, onType }: ChatInputProps) {
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (onSend(text)) onType('');
@@ -179,7 +182,7 @@ function ChatInput({ ref, isSending, onSend, text, onType }: ChatInputProps) {
         icon="send"
         label="Send to Tavren"
         size="small"
-        aria-disabled={isSending || text.trim() === '' || undefined}
+        aria-disabled={text.trim() === '' || undefined}
       />
     </form>
   );

@@ -71,10 +71,9 @@ async function openChat(
 }
 
 test('a reply is one turn, however many pieces it comes in, and names the conversation for the next message', async () => {
-  const { chat, ask, draw, said, kept } = await openChat();
+  const { chat, ask, calls, draw, said, kept } = await openChat();
   const first = await ask('  Ferries? ');
   assert.deepEqual([first.conversationId, first.text], ['', 'Ferries?']);
-  assert.equal(chat.send('And boats?'), false);
   for (const piece of ['Hel', 'lo', ' world']) first.onDelta(piece);
   draw();
   assert.deepEqual(said(), [you('Ferries?'), tavren('Hello world')]);
@@ -85,7 +84,21 @@ test('a reply is one turn, however many pieces it comes in, and names the conver
   const conversation = [you('Ferries?'), tavren('Hello world\n\nAt nine.')];
   assert.deepEqual([said(), chat.snapshot().tools], [conversation, []]);
   assert.deepEqual(kept.at(-1), { conversationId: 'c-1', turns: conversation, truncated: false });
-  assert.equal((await ask('And boats?')).conversationId, 'c-1');
+  const second = await ask('And boats?');
+  // Written before the reply is complete, it waits for that.
+  await ask('And ropes?');
+  assert.deepEqual([calls.length, chat.snapshot().waiting], [2, ['And ropes?']]);
+  second.onDelta('At ten.');
+  second.onDone(true);
+  await settle();
+  assert.deepEqual(
+    calls.slice(1).map(({ conversationId, text }) => [conversationId, text]),
+    [
+      ['c-1', 'And boats?'],
+      ['c-1', 'And ropes?'],
+    ],
+  );
+  assert.deepEqual([said().length, chat.snapshot().waiting], [6, []]);
 });
 
 test('what is said to a conversation that was left is heard by no other', async () => {

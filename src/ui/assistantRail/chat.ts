@@ -13,6 +13,8 @@ export interface ChatState {
   /** What the assistant does on this computer for the reply that is coming. */
   tools: readonly string[];
   isSending: boolean;
+  /** Written while a reply comes. Each is sent once the one before it has its answer. */
+  waiting: readonly string[];
   /** What was said before has been asked for, and is here unless `missing` says otherwise. */
   isRestored: boolean;
   missing: 'all' | 'earlier' | null;
@@ -33,7 +35,15 @@ interface Talk {
   id: string;
 }
 
-const EMPTY: ChatState = { turns: [], tools: [], isSending: false, isRestored: true, missing: null, unanswered: null };
+const EMPTY: ChatState = {
+  turns: [],
+  tools: [],
+  isSending: false,
+  waiting: [],
+  isRestored: true,
+  missing: null,
+  unanswered: null,
+};
 
 const REASONS: [code: RegExp, words: string][] = [
   [/^(?:network:|renewal_unreachable$)/, 'it can’t be reached right now'],
@@ -99,6 +109,11 @@ export function createTavrenChat({
     change({ turns: [...turns, ...end], isRestored: true, missing: truncated ? 'earlier' : null, unanswered });
   }
 
+  function begin(message: string): void {
+    change({ isSending: true, tools: [], unanswered: null });
+    void ask(message);
+  }
+
   async function ask(text: string): Promise<void> {
     const mine = talk;
     const isOver = () => mine !== talk;
@@ -119,6 +134,10 @@ export function createTavrenChat({
       const unanswered = failures.length > 0 ? text : null;
       change({ turns: [...asked, ...answer, ...failures], tools: [], isSending: false, unanswered });
       keep(mine);
+      const [next, ...waiting] = snapshot().waiting;
+      if (next === undefined) return;
+      change({ waiting });
+      begin(next);
     };
 
     change({ turns: [...asked, { who: 'tavren', text: '' }], missing: missing === 'all' ? null : missing });
@@ -168,12 +187,12 @@ export function createTavrenChat({
         talk = { id: '' };
       };
     },
-    /** Answers whether it takes the message: one at a time. */
+    /** Answers whether there is a message in it. */
     send(text: string): boolean {
       const message = text.trim();
-      if (message === '' || snapshot().isSending) return false;
-      change({ isSending: true, tools: [], unanswered: null });
-      void ask(message);
+      if (message === '') return false;
+      if (snapshot().isSending) change({ waiting: [...snapshot().waiting, message] });
+      else begin(message);
       return true;
     },
     newConversation(): void {
