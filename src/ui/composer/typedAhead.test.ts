@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
+import { toasts } from '../toast/toasts.ts';
 import { createTypedAhead, type TypedAhead } from './typedAhead.ts';
 
 let ahead: TypedAhead;
@@ -20,6 +21,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.advanceTimersByTime(60_000);
+  toasts.clear();
   window.removeEventListener('keydown', noteKey);
   vi.useRealTimers();
 });
@@ -56,6 +58,18 @@ test.for<[name: string, act: () => void, letter: string, mail: string]>([
   // The editor has to have taken the focus.
   await Promise.resolve();
   assert.deepEqual([reachedLetter, reachedMail], [letter, mail]);
+});
+
+test('what was typed for a letter that does not open in time is given back, and the letter need not come any more', () => {
+  let isGivenUp = false;
+  ahead.await(() => void (isGivenUp = true));
+  type('At nine');
+  vi.advanceTimersByTime(10_000);
+  type(', Bo', 300);
+  vi.advanceTimersByTime(1500);
+  const [toast] = toasts.snapshot();
+  assert.deepEqual([isGivenUp, toast?.expiresAt, reachedMail], [true, Infinity, '']);
+  assert.match(toast!.message, /You typed for it: “At nine, Bo”/);
 });
 
 test('whoever types on when the letter has gone by itself does not act on mail', () => {

@@ -4,6 +4,7 @@
  */
 
 import { claimFocus, moveFocus, onTornWord, TAKES_LETTERS, type FocusClaim } from '../focus.ts';
+import { toasts } from '../toast/toasts.ts';
 
 /** Whoever has paused has seen that there is no letter. */
 const PAUSE_MS = 1500;
@@ -15,6 +16,8 @@ const FIELDS_OF = {
   '.letter-sheet': 'input:not([type="file"]), textarea, [contenteditable]:not([contenteditable="false"])',
   '.event-composer': 'input, select:enabled, textarea',
 };
+/** Of what was typed in vain. */
+const MOST_SHOWN = 200;
 /** A field whose code is still being read comes within moments. */
 const FIELD_LOOKS = 50;
 const FIELD_LOOK_EVERY_MS = 20;
@@ -27,6 +30,15 @@ export interface TypedWords {
 }
 
 export type TypedAhead = ReturnType<typeof createTypedAhead>;
+
+/** It may have been an hour's thought, and lies nowhere else. */
+function giveBack(words: string): void {
+  const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN)}…` : words;
+  toasts.danger(`What you asked for didn’t open in time. You typed for it: “${shown.replaceAll('\t', ' ').trim()}”`, {
+    durationMs: Infinity,
+    action: { label: 'Copy', run: () => void navigator.clipboard.writeText(words) },
+  });
+}
 
 export function createTypedAhead() {
   let state: 'off' | 'awaited' | 'refused' = 'off';
@@ -41,6 +53,9 @@ export function createTypedAhead() {
   let isPouring = false;
   /** The letter that is awaited comes for the click or the key that asked for it, however long it takes. */
   let claim: FocusClaim | undefined;
+  /** Whoever was to bring the letter need not any more. */
+  let giveUp: (() => void) | undefined;
+  let isGivenUp = false;
 
   /** The letter is not awaited any more, or is there. */
   function end(next: typeof state, forMs = 0): void {
@@ -49,7 +64,11 @@ export function createTypedAhead() {
   }
 
   function turn(next: typeof state, forMs: number): void {
-    if (next === 'off' || (next === 'awaited' && state !== 'awaited')) typed = { words: '' };
+    if (next === 'off' || (next === 'awaited' && state !== 'awaited')) {
+      if (isGivenUp && typed.words.trim()) giveBack(typed.words);
+      isGivenUp = false;
+      typed = { words: '' };
+    }
     if (next !== 'awaited') review = undefined;
     state = next;
     isThere = false;
@@ -63,9 +82,15 @@ export function createTypedAhead() {
       window.addEventListener('keydown', take, true);
       window.addEventListener('paste', takePasted, true);
       window.addEventListener('pointerdown', goElsewhere, true);
-      // Whoever still types when nobody waits any more does not mean the mail either.
-      timer = next === 'awaited' ? setTimeout(turn, forMs, 'refused', PAUSE_MS) : setTimeout(turn, forMs, 'off', 0);
+      timer = next === 'awaited' ? setTimeout(stopWaiting, forMs) : setTimeout(turn, forMs, 'off', 0);
     }
+  }
+
+  function stopWaiting(): void {
+    isGivenUp = true;
+    giveUp?.();
+    // Whoever still types does not mean the mail either.
+    turn('refused', PAUSE_MS);
   }
 
   /** The next keys are for what was clicked, or for the place that was opened by its key. */
@@ -104,8 +129,12 @@ export function createTypedAhead() {
   }
 
   return {
-    /** A letter was asked for: from now on the keys are its own. One that comes when its user has gone elsewhere gets none. */
-    await(): FocusClaim {
+    /**
+     * A letter was asked for: from now on the keys are its own. One that comes when its user has gone elsewhere gets none.
+     * `onGivenUp` hears when it has not come in time, and need not come any more.
+     */
+    await(onGivenUp?: () => void): FocusClaim {
+      giveUp = onGivenUp;
       if (!claim?.holds()) claim = claimFocus();
       if (claim.holds()) turn('awaited', LONGEST_WAIT_MS);
       return claim;

@@ -376,9 +376,14 @@ function useAnswers(
     const answer = async (shown: ReaderMessageVM, fire: (request: AnswerRequest, onCompose: OnCompose) => void) => {
       // Whoever answers their own draft wants to go on writing it.
       if (shown.isDraft) return editDraft(shown);
-      typedAhead.await();
+      let isLate = false;
+      typedAhead.await(() => {
+        isLate = true;
+        if (!hasLeft()) toasts.danger(NO_TEXT_YET);
+      });
       // A letter that has just come in may be without its text for a moment, and would be quoted as an empty one.
       const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, live, hasLeft) : shown;
+      if (isLate) return;
       if (!message) {
         typedAhead.refuse();
         if (!hasLeft()) toasts.danger(NO_TEXT_YET);

@@ -200,7 +200,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   function answer(threadId: string, id: ResponseId): void {
     const row = rowOf(threadId);
     if (!row) return typedAhead.interrupt();
-    typedAhead.await();
+    typedAhead.await(() => wantedAnswer.set(null));
     if (state.snapshot().open?.threadId !== threadId) {
       answeredUnread.set(threadId);
       openRow(row);
