@@ -1,5 +1,6 @@
 /** The right side of the window: the open conversation below the actions for it. */
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { isOwnSender } from '../../data/render/quoteFold.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -137,7 +138,7 @@ function OpenConversation(props: OpenConversationProps) {
     const openThreadId = () => mailbox.state.snapshot().open?.threadId;
     return open ? messageExports(ports, { ...open, messages, messageInFocus, openThreadId }) : {};
   }, [open, messages, mailbox, messageInFocus]);
-  const answers = useAnswers(open, selfAddresses, onCompose);
+  const answers = useAnswers(open, { selfAddresses, mailboxAddresses }, onCompose);
   const answerInvite = useInviteAnswer(account, messages);
   const newest = messages.at(-1);
   // The answer's own draft comes and goes by itself, and the buttons would move under the pointer. Its bar leads to it.
@@ -351,10 +352,16 @@ interface Answers {
 
 const NO_TEXT_YET = 'This message can’t be answered yet: its text has not arrived. Try again in a moment.';
 
+interface OwnAddresses {
+  selfAddresses: readonly string[];
+  /** Of the mailbox that the conversation lies in. */
+  mailboxAddresses: readonly string[] | undefined;
+}
+
 /** None while nothing can be written. */
 function useAnswers(
   open: OpenThread | null,
-  selfAddresses: readonly string[],
+  { selfAddresses, mailboxAddresses = selfAddresses }: OwnAddresses,
   onCompose: OnCompose | undefined,
 ): Answers {
   const latest = useRef({ onCompose, open });
@@ -389,7 +396,10 @@ function useAnswers(
         if (!hasLeft()) toasts.danger(NO_TEXT_YET);
         return;
       }
-      const source = sourceFromReaderVM(message, subject, selfAddresses);
+      // Who wrote from another mailbox of this computer gets the answer like anybody else.
+      const isFrom = (own: string) => isOwnSender(message.fromEmail, [own]);
+      const self = mailboxAddresses.some(isFrom) ? selfAddresses : selfAddresses.filter((own) => !isFrom(own));
+      const source = sourceFromReaderVM(message, subject, self);
       fire({ source, message, stageFiles: letters.stageMessageFiles }, openComposer);
     };
     return {
@@ -398,5 +408,5 @@ function useAnswers(
       onReplyAll: (message) => void answer(message, fireReplyAll),
       onForward: (message) => void answer(message, fireForward),
     };
-  }, [hasComposer, threadId, subject, selfAddresses]);
+  }, [hasComposer, threadId, subject, selfAddresses, mailboxAddresses]);
 }

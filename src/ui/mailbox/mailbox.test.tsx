@@ -11,6 +11,8 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { useInboundSelection } from './inboundSelection.ts';
 import type { ComposeMode } from '../composer/draft.ts';
+import { seedDraft } from '../composer/model/seedDraft.ts';
+import { accountOf } from '../composer/testPost.ts';
 import { createSettingsStore } from '../settingsStore.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { AttachmentRail } from './attachments/AttachmentRail.tsx';
@@ -309,6 +311,37 @@ test('a draft is written on, and its conversation answered below it', async () =
   fireEvent.click(screen.getByRole('button', { name: 'Reply (r)' }));
   const [reply] = modes;
   assert.equal(reply?.kind === 'reply' && reply.source.messageId, 'letter');
+});
+
+test('who wrote from another mailbox of this computer gets the answer', async () => {
+  const hans = { display_name: 'Hans', email: 'hans@home.example' };
+  const others = ['ann@club.example', 'bo@x.example'].map((email) => ({ display_name: null, email }));
+  const letter = { ...model, account_id: 'acc:one', from: hans, to: others, cc: [], reply_to: null };
+  installTestBridge({
+    [IPC.getThreadMessages]: () => [letter],
+    [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
+  });
+  const mailbox = createMailbox(getBridge().live);
+  const modes: ComposeMode[] = [];
+  render(
+    <ConversationPane
+      mailbox={mailbox}
+      accounts={[accountOf('acc:one', 'ann@club.example'), accountOf('acc:two', hans.email)]}
+      trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
+      now={0}
+      gmailShortcuts
+      isMarked={() => false}
+      onCompose={(mode) => void modes.push(mode)}
+    />,
+  );
+  act(() => mailbox.openRow({ ...threadRowFromHeader(exampleHeader('t')), accountId: 'acc:one' }));
+  await waitFor(() => assert.ok(document.querySelector('article')));
+  for (const name of ['Reply (r)', 'Reply all (a)']) fireEvent.click(screen.getByRole('button', { name }));
+  const recipients = modes.map((mode) => {
+    const { to, cc } = seedDraft('d', mode);
+    return [...to, ...cc].map(({ email }) => email);
+  });
+  assert.deepEqual(recipients, [[hans.email], [hans.email, 'bo@x.example']]);
 });
 
 test('of a mailbox that was removed nothing stays open', () => {
