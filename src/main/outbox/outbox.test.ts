@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -181,6 +181,17 @@ test('what cannot be read is never shown as empty nor written over', async () =>
   const damaged = open(userData);
   for (const attempt of attempts(damaged)) await assert.rejects(attempt, /\(unreadable\): /);
   assert.equal(damaged.outbox.neededFiles(), undefined);
+});
+
+test('a letter whose text is damaged or gone says so, instead of waiting for a network', async () => {
+  const userData = newFolder();
+  const { enqueue, ask, textsLeft } = open(userData);
+  await enqueue(letterOf('one'));
+  const path = join(userData, OUTBOX_LETTERS_FOLDER, textsLeft()[0]!);
+  for (const spoil of [() => writeFileSync(path, Buffer.alloc(300)), () => rmSync(path)]) {
+    spoil();
+    assert.deepEqual(ask('one'), { ok: false, reason: 'text_lost' });
+  }
 });
 
 test('a record that nobody understands outlives every change, and so do texts that may be its own', async () => {

@@ -25,7 +25,7 @@ import type { Letters } from '../letters/letters.ts';
 import type { WrittenPlatformSend } from '../sending/platformSend.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { filesOf, type LetterFields, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
-import { OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
+import { LetterLostError, OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
 
 export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
 
@@ -215,6 +215,7 @@ export function createOutbox(ports: OutboxPorts) {
         const letter = rail === 'native' ? { accountId, draftId, fromIdentity, rfc822 } : { send: cloudLetterOf(item) };
         return { ok: true, request: { ...fields, ...letter } };
       } catch (error) {
+        if (error instanceof LetterLostError) return { ok: false, reason: 'text_lost' };
         if (error instanceof OutboxUnreadableError) return { ok: false, reason: 'outbox_unreadable' };
         throw error;
       }

@@ -14,6 +14,7 @@ import {
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
 import { isOneOf } from '../../../bridge/values.ts';
+import { StoreKeyUnavailableError } from '../engine/storeKey.ts';
 import { eraseSendBarrierHeld, EraseSendRefusedError } from '../erase/eraseSendBarrier.ts';
 import type { SealedFolder } from '../files/sealedFolder.ts';
 import { trimmedText } from '../schemas.ts';
@@ -42,6 +43,15 @@ export class OutboxUnreadableError extends Error {
     this.reason = reason;
   }
 }
+
+/** Its record is there, and its text is not, or nobody can read it any more. */
+export class LetterLostError extends Error {
+  override readonly name = 'LetterLostError';
+}
+
+/** The keychain may be opened yet, and a disk that fails at this moment may be read later. */
+const mayPass = (error: unknown): boolean =>
+  error instanceof StoreKeyUnavailableError || (error as NodeJS.ErrnoException).syscall !== undefined;
 
 const newId = () => `ob-${randomUUID()}`;
 const idOf = (value: unknown) => trimmedText.parse(value);
@@ -208,10 +218,11 @@ export class OutboxStore {
     try {
       stored = this.#letters.read(letter.name);
     } catch (error) {
+      if (!mayPass(error)) throw new LetterLostError('the text of a letter is damaged');
       throw new OutboxUnreadableError('unreadable', `a letter cannot be opened: ${(error as Error).name}`);
     }
     const { data } = LETTER.safeParse(stored);
-    if (data?.id !== item.id) throw new OutboxUnreadableError('corrupt', 'the text of a letter is gone');
+    if (data?.id !== item.id) throw new LetterLostError('the text of a letter is gone');
     return { ...item, ...data };
   }
 

@@ -173,6 +173,10 @@ const CAUSES: Record<string, CauseWords> = {
     told: 'A file of this message is no longer there, so nothing was sent. Remove it and attach it again.',
     outbox: 'A file of this message is no longer on this computer.',
   },
+  text_lost: {
+    told: 'The text of this message is damaged or gone on this computer, so nothing was sent. Drafts may still have it.',
+    outbox: 'Its text is damaged or gone on this computer. Drafts may still have it.',
+  },
   unsupported_rail: { told: CONFIRM_UNAVAILABLE_MESSAGE },
 
   // It was not put on the schedule. Only what is certain is claimed: another send of it may be under way, or over.
