@@ -12,6 +12,7 @@ import { TextField, useMarkedOnce } from '../design/Field.tsx';
 import { Inset } from '../design/Inset.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { toasts } from '../toast/toasts.ts';
+import { SendPermission } from './SendPermission.tsx';
 import type { AccountSummary } from './accountRecord.ts';
 import type { AccountsSectionProps } from './AccountsView.tsx';
 import { unsentLettersWarning } from './unsentLetters.ts';
@@ -155,13 +156,16 @@ async function refusalOf(removal: () => Promise<RemoveAccountResult>): Promise<s
 }
 
 /** A mailbox in the cloud has no sign-in here that could be deleted. */
-export function StopSyncing({ account: { email, displayName }, onClose }: AccountChangeProps) {
+export function StopSyncing({ account: { accountId, email, displayName }, onClose }: AccountChangeProps) {
   return (
     <Inset label={`How to stop syncing ${email || displayName}`} className="tavren-account-inset" onClose={onClose}>
       <p>
         This mailbox comes from the Tavren ingestion stream. To stop it, turn off{' '}
         <strong>Show Tavren-linked cloud mailboxes</strong> in Settings › Tavren.
       </p>
+      <SendPermission accountId={accountId} className="tavren-account-permission">
+        <span>If it can’t send, its provider may have to let Tavren in anew.</span>
+      </SendPermission>
       <div className="tavren-account-answers">
         <Button onClick={onClose}>Got it</Button>
       </div>

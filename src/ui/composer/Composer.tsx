@@ -18,6 +18,7 @@ import { formatBytes } from '../../shared/formatBytes.ts';
 import { MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
 import { canMoveHere } from '../accounts/reconsent.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
+import { SendPermission } from '../accountsHub/SendPermission.tsx';
 import type { AccountStatuses } from '../accountsHub/healthLedger.ts';
 import { Button, IconButton } from '../design/Button.tsx';
 import { useFocusHeir } from '../design/focusHeir.ts';
@@ -42,7 +43,6 @@ import { fromSendabilityHint, unlinkedMailboxHint } from './model/sendingMailbox
 import { RecipientField } from './recipients/RecipientField.tsx';
 import { SendProgress } from './SendProgress.tsx';
 import { SenderRow } from './SenderRow.tsx';
-import { SendPermission } from './SendPermission.tsx';
 import { IntentPreviewSheet } from './send/IntentPreviewSheet.tsx';
 import type { SendGateState } from './send/sendGate.ts';
 
@@ -436,7 +436,11 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
             )}
           </p>
         )}
-        {isReadOnly && isKnown && <SendPermission key={accountId} accountId={accountId} hint={hint} />}
+        {isReadOnly && isKnown && (
+          <SendPermission key={accountId} accountId={accountId} className="composer-note composer-note--ask">
+            <span id="composer-hint">{hint}</span>
+          </SendPermission>
+        )}
         {isReadOnly && !isKnown && (
           <p className="composer-note composer-note--ask" role="status">
             <span id="composer-hint">{hint}</span>

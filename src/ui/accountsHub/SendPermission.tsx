@@ -1,11 +1,11 @@
-/** For a mailbox in the cloud that may only be read. What its owner decides on the provider's page, the list of mailboxes tells. */
-import { useEffect, useState } from 'react';
+/** For a mailbox in the cloud that can't send. What its owner decides on the provider's page, the list of mailboxes tells. */
+import { useEffect, useState, type ReactNode } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { SIGNED_OUT } from '../../shared/sending/sendOutcome.ts';
-import { accountsHub } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { shownFailure } from '../shownFailure.ts';
+import { accountsHub } from './accountsHub.ts';
 
 const REFUSALS: Partial<Record<string, string>> = {
   [SIGNED_OUT]: 'You’re signed out of Tavren. Sign in and try again',
@@ -14,7 +14,14 @@ const REFUSALS: Partial<Record<string, string>> = {
 
 type Asking = { kind: 'idle' | 'busy' | 'open' } | { kind: 'failed'; why: string };
 
-export function SendPermission({ accountId, hint }: { accountId: AccountId; hint: string | null }) {
+export interface SendPermissionProps {
+  accountId: AccountId;
+  className: string;
+  /** Stands there until something became of the question. */
+  children: ReactNode;
+}
+
+export function SendPermission({ accountId, className, children }: SendPermissionProps) {
   const [asking, setAsking] = useState<Asking>({ kind: 'idle' });
   // Whoever comes back from the browser has decided there.
   useEffect(() => {
@@ -37,8 +44,8 @@ export function SendPermission({ accountId, hint }: { accountId: AccountId; hint
     }
   };
   return (
-    <div className="composer-note composer-note--ask">
-      {(asking.kind === 'idle' || asking.kind === 'busy') && <span id="composer-hint">{hint}</span>}
+    <div className={className}>
+      {(asking.kind === 'idle' || asking.kind === 'busy') && children}
       {asking.kind === 'open' && <span role="status">The consent page opened in your browser.</span>}
       {asking.kind === 'failed' && <span role="alert">{asking.why}</span>}
       <Button size="small" isBusy={asking.kind === 'busy'} onClick={() => void ask()}>
