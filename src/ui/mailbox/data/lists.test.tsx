@@ -38,12 +38,14 @@ const idsOf = (rows: readonly ThreadRowVM[]) => rows.map(({ threadId }) => threa
 
 /** Answers as the store would, for each account what it holds, or why it cannot be read. */
 let store: Record<string, ThreadHeader[] | Error>;
+let isCloudSilent: boolean;
 let asked: Partial<ListThreadsRequest>[];
 let push: ReturnType<typeof installTestBridge>['push'];
 
 beforeEach(() => {
   vi.useFakeTimers();
   asked = [];
+  isCloudSilent = false;
   ({ push } = installTestBridge({
     async [IPC.listThreads](request: ListThreadsRequest) {
       asked.push(request);
@@ -62,6 +64,7 @@ beforeEach(() => {
     [IPC.foldersForAccount]: async () => [],
     [PLATFORM_READ_IPC.platformListThreads]: async (request: { accountId: string; offset: number; limit: number }) => {
       asked.push(request);
+      if (isCloudSilent) await new Promise(() => {});
       const held = store[request.accountId];
       if (held instanceof Error) throw held;
       return { headers: held?.slice(request.offset, request.offset + request.limit), total: held?.length };
@@ -319,6 +322,19 @@ test('whatever is chosen, that list alone is read', async () => {
     const owners = selection?.accountId ? [selection.accountId] : [A, B];
     assert.deepEqual(statusByAccount, Object.fromEntries(owners.map((accountId) => [accountId, 'loaded'])));
   }
+});
+
+test('while the cloud searches, no other mail stands among what is found', async () => {
+  store = { [CLOUD]: ['Tides', 'Boats'].map((subject, minute) => mail(subject, CLOUD, minute, { subject })) };
+  const { result, rerender } = renderHook(({ text }) => useClassicRows(CLOUD, [CLOUD], text), {
+    initialProps: { text: '' },
+  });
+  await pass();
+  assert.equal(result.current.all.length, 2);
+  isCloudSilent = true;
+  rerender({ text: 'tides' });
+  await pass(1000);
+  assert.equal(idsOf(result.current.all), 'Tides');
 });
 
 test('cloud inboxes are read again when someone looks, and a failure is never an empty mailbox', async () => {

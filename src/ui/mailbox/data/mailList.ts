@@ -141,7 +141,8 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
   }, [isDemonstration, hasStored, stored.headers, cloud.active, cloud.headers, query]);
 
   const [keeper] = useState(createRowKeeper);
-  const listKey = JSON.stringify([inboxOf ?? wanted, query, searchText]);
+  // The cloud’s rows follow what is typed a moment later, and none of those before may stay among what is found.
+  const listKey = JSON.stringify([inboxOf ?? wanted, query, cloud.search]);
   const waitsFor = Object.keys(statusByAccount)
     .filter((id) => statusByAccount[id] === 'loading')
     .join();
