@@ -109,6 +109,10 @@ test('whoever comes back to an Inbox sees it at once, and a search begins with w
   assert.deepEqual([search.rows(), search.state().status], ['b', 'loading']);
   await search.refresh();
   assert.equal(search.rows(), 'old');
+  // The cloud may take it for a word that stands nowhere.
+  const byField = open(() => ({ headers: [] }), known, 'subject:boat');
+  await byField.refresh();
+  assert.deepEqual([byField.rows(), byField.state().status], ['b', 'loaded']);
   assert.equal(open(() => ({}), known).rows(), 'b a');
 });
 

@@ -88,6 +88,9 @@ const JUST_NOW_MS = 2000;
 /** What fills the tallest window. The rest of an Inbox that nobody has seen yet comes behind it. */
 const FIRST_ROWS = 50;
 
+/** The cloud may look for these letter by letter. */
+const MORE_THAN_WORDS = /[:"]|(?:^| )(?:-|OR )/;
+
 const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
 
 export function createPlatformInbox(
@@ -145,6 +148,13 @@ export function createPlatformInbox(
 
   function takeFirst(accountId: AccountId, page: Awaited<ReturnType<typeof readPage>>): void {
     if ('failureKind' in page) return change(accountId, { status: 'error', failureKind: page.failureKind });
+    if (MORE_THAN_WORDS.test(search)) {
+      // What is known to match stays found.
+      const isSameSource = known.get(accountId)?.isLocal === page.isLocal;
+      const matching = atFirst(accountId).headers.filter(({ thread_id }) => isSameSource && !isArchived(thread_id));
+      const headers = appendHeadersNewestFirst(page.headers, matching);
+      return change(accountId, { ...page, headers, status: statusOf(headers, page.hasMore) });
+    }
     const held = mailboxOf(accountId);
     const last = page.headers.at(-1);
     // Older pages that are here already stay behind the new first one. The store has other names for them.
