@@ -29,6 +29,8 @@ export interface AccountCardProps extends Pick<
   'onEditAccount' | 'refreshAccounts' | 'onRename' | 'removeAccount' | 'syncNow' | 'onSignInAgain'
 > {
   account: AccountSummary;
+  /** It is linked in the cloud, and connected on this device as well. */
+  isTwice: boolean;
   /** Absent while nothing was heard of the account. */
   health: AccountHealth | undefined;
   onRemoved(account: AccountSummary): void;
@@ -136,6 +138,12 @@ export function AccountCard(props: AccountCardProps) {
             <p className="tavren-status-line">
               <span className="tavren-status-dot" aria-hidden="true" />
               <span>{isLocal || sync.isAccepted ? syncLine : cloudConnection(account)}</span>
+            </p>
+          )}
+          {props.isTwice && (
+            <p className="tavren-status-line">
+              {`It is connected on ${deviceNoun()} too, so its mail stands twice.`}
+              {canMoveHere(account) && ' “Switch to on-device” makes them one.'}
             </p>
           )}
           <FeedbackLine feedback={sync.fault === null ? null : { isFault: true, text: sync.fault }} />

@@ -14,6 +14,7 @@ import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { AccountCard } from './AccountCard.tsx';
+import type { AccountSummary } from './accountRecord.ts';
 import { useAccounts, type UseAccounts } from './accountsHub.ts';
 import { ConnectAnew } from './ConnectAnew.tsx';
 import { type AccountsLoadState, SIGN_INS } from './liveAccountStore.ts';
@@ -71,6 +72,9 @@ export function AccountsOfPage({ onOpenMail }: Pick<AccountsSectionProps, 'onOpe
     />
   );
 }
+
+const isSameOnDevice = ({ source, email }: AccountSummary, linked: AccountSummary) =>
+  source === 'local' && email.toLowerCase() === linked.email.toLowerCase();
 
 export function AccountsView(props: AccountsSectionProps) {
   const { accounts, accountsLoadState = { kind: 'ready' }, accountStatuses, refreshAccounts, onAddAccount } = props;
@@ -144,6 +148,7 @@ export function AccountsView(props: AccountsSectionProps) {
             <AccountCard
               {...props}
               account={account}
+              isTwice={account.source === 'platform' && accounts.some((one) => isSameOnDevice(one, account))}
               health={accountStatuses?.get(account.accountId)}
               onRemoved={({ oauthProvider, displayName }) => {
                 if (oauthProvider === 'm365') setGrantLeft(displayName);
