@@ -2,7 +2,7 @@
  * Reads and changes the files of events, on a thread of its own: anybody may have written them, and one may hold ten thousand
  * guests or a series without an end.
  */
-import { Worker } from 'node:worker_threads';
+import { SHARE_ENV, Worker } from 'node:worker_threads';
 import type { Period } from '../store/calendarTimes.ts';
 import { createThread } from '../thread.ts';
 import { ServerFailure } from '../types.ts';
@@ -15,7 +15,8 @@ export type EventFiles = ReturnType<typeof createEventFiles>;
 /** `script` is the program itself: started as a thread it calls `serveEventFiles`. */
 export function createEventFiles(script: URL) {
   const thread = createThread<Task, Result>({
-    start: () => new Worker(script, { workerData: 'event files', resourceLimits: MEMORY }),
+    // With variables of its own the thread would never hear of another time zone.
+    start: () => new Worker(script, { workerData: 'event files', resourceLimits: MEMORY, env: SHARE_ENV }),
     giveUp: () => undefined,
   });
 

@@ -1,5 +1,6 @@
 /** The thread that reads and changes the files of events. */
 import { isMainThread, parentPort } from 'node:worker_threads';
+import { localTimeZone, lookForTimeZone } from '../../src/engine/timeZone.ts';
 import { packTimes, type Period, type StretchTimes } from '../store/calendarTimes.ts';
 import { answerAgain } from './answerAgain.ts';
 import { changeCalendarObject, newCalendarObject, readCalendarObject, withoutOccurrence } from './calendarObject.ts';
@@ -8,7 +9,8 @@ import { changeCalendarObject, newCalendarObject, readCalendarObject, withoutOcc
 export interface EventFile {
   uid: string;
   isSeries: boolean;
-  isFloating: boolean;
+  /** By whose clock it takes place, where the file names no zone. */
+  zone: string | null;
   /** A list of `EventContent`. */
   contentsJson: string;
   /** Those of a series within the periods that were asked for. */
@@ -25,7 +27,8 @@ const TASKS = {
     if (!object) return null;
     const { uid, isSeries, isFloating, contents, occurrences } = object;
     const times = (isSeries ? periods : [ALWAYS]).flatMap(({ fromMs, untilMs }) => occurrences(fromMs, untilMs));
-    return { uid, isSeries, isFloating, contentsJson: JSON.stringify(contents), times: packTimes(times) };
+    const zone = isFloating ? localTimeZone() : null;
+    return { uid, isSeries, zone, contentsJson: JSON.stringify(contents), times: packTimes(times) };
   },
   create: newCalendarObject,
   change: changeCalendarObject,
@@ -45,7 +48,10 @@ export type Result = { answer: unknown } | undefined;
 
 export function serveEventFiles(): void {
   if (isMainThread) throw new Error('the files of events are read on a thread of their own');
-  parentPort!.on('message', (tasks: Task[]) => parentPort!.postMessage(tasks.map(carryOut)));
+  parentPort!.on('message', (tasks: Task[]) => {
+    lookForTimeZone();
+    parentPort!.postMessage(tasks.map(carryOut));
+  });
 }
 
 function carryOut({ name, values }: Task): Result {

@@ -3,6 +3,7 @@
  * beyond that once somebody looks there.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { localTimeZone, lookForTimeZone } from '../../src/engine/timeZone.ts';
 import type { CalendarStore, KeptCalendar, ReadObject } from '../store/calendars.ts';
 import { type Period, periodsOf } from '../store/calendarTimes.ts';
 import type { Engine } from '../types.ts';
@@ -90,7 +91,16 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
 
   const tidy = () => inTurn(() => write(store.removeGivenUp())).catch(report);
 
-  const clocks = moveClocks().catch(report);
+  let zone: string | undefined;
+  let clocks: Promise<unknown> = Promise.resolve();
+  function followClock(): Promise<unknown> {
+    lookForTimeZone();
+    const isElsewhere = zone !== localTimeZone();
+    zone = localTimeZone();
+    return (clocks = isElsewhere ? moveClocks().catch(report) : clocks);
+  }
+
+  void followClock();
   void tidy();
   void keepUp();
 
@@ -100,7 +110,7 @@ export function createEventKeeper({ store, files, now, after, log }: EventKeeper
 
     /** Once it is done, everything that takes place in the period can be read. */
     async cover({ fromMs, untilMs }: Period): Promise<void> {
-      await clocks;
+      await followClock();
       const period = { fromMs, untilMs: Math.min(untilMs, fromMs + LONGEST_PERIOD_MS) };
       if (store.times.missing(period).length === 0) return;
       await cover({ fromMs: period.fromMs - MARGIN_MS, untilMs: period.untilMs + MARGIN_MS });

@@ -1,4 +1,5 @@
 /** The only writer of calendars, with the file of each event and what rows tell of it. */
+import { localTimeZone } from '../../src/engine/timeZone.ts';
 import type { CalendarEventWire } from '../../src/engine/calendar.ts';
 import type { EventFile } from '../calendars/eventFilesThread.ts';
 import type { EventContent, Occurrence, ServedCalendar, ServedObject } from '../calendars/types.ts';
@@ -70,8 +71,6 @@ const MAX_KEPT_LENGTH = 1024 * 1024;
 const MAX_TEXT_LENGTH = 16 * 1024 * 1024;
 
 const READ_ONLY = { read_only: true } as const;
-
-const localZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 const toCalendar = (row: CalendarRow): KeptCalendar => ({
   calendarId: row.calendar_id,
@@ -151,7 +150,7 @@ export function createCalendarStore(db: KeyedDatabase) {
   function save({ calendar, url, etag, ics, file }: ReadObject): void {
     if (!isCurrent(calendar)) return;
     // When a series takes place, or one without a zone, is read from it again.
-    const isKept = file && (file.isSeries || file.isFloating || ics.length <= MAX_KEPT_LENGTH);
+    const isKept = file && (file.isSeries || file.zone !== null || ics.length <= MAX_KEPT_LENGTH);
     const known = sql('SELECT event_row, event_id FROM calendar_event WHERE calendar_id = ? AND url = ?').get(
       calendar.calendarId,
       url,
@@ -169,7 +168,7 @@ export function createCalendarStore(db: KeyedDatabase) {
         url,
         etag,
         file?.isSeries ? 1 : 0,
-        file?.isFloating ? localZone() : null,
+        file?.zone ?? null,
         file?.contentsJson ?? '[]',
         isKept ? ics : '',
       ) as number;
@@ -297,7 +296,7 @@ export function createCalendarStore(db: KeyedDatabase) {
       const rows = sql(
         `SELECT calendar_id, calendar_event.url, etag, ics FROM calendar_event JOIN calendar USING (calendar_id)
          WHERE zone IS NOT NULL AND zone <> ? AND account_id IS NOT NULL LIMIT ?`,
-      ).all(localZone(), limit) as EventRow[];
+      ).all(localTimeZone(), limit) as EventRow[];
       return rows.map(({ calendar_id, url, etag, ics }) => ({ url, etag, ics, calendar: calendars.get(calendar_id)! }));
     },
 

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { lookForTimeZone } from '../../engine/timeZone.ts';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
 import { createBusNotifications } from '../dbus/notifications.ts';
 import { createSessionBus } from '../dbus/sessionBus.ts';
@@ -25,7 +26,6 @@ import { runProgram, startAgain } from './programs.ts';
 import type { ShellMessage } from './shellWorld.ts';
 import { lockInstance, socketPath, type InstanceLock } from './singleInstance.ts';
 import { createProtocolClients, createSystemShell } from './systemShell.ts';
-import { lookForTimeZone } from './timeZone.ts';
 import { createUnseenBrowser } from './unseenBrowser.ts';
 import { userFolder } from './userFolders.ts';
 import { createWindows } from './windows.ts';
