@@ -541,6 +541,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     files: stagedFiles,
     hasAccount: accounts.isWritable,
     isReadable,
+    cloudOwner: cloudAccounts.owner,
     cloudFiles,
     letters,
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),

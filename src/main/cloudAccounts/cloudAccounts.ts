@@ -368,6 +368,11 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       known: shown,
     } satisfies PlatformInventoryPort,
     isWished,
+    /** Who is signed in, or was until the session ended by itself. Empty after a sign-out. */
+    owner(): string {
+      const jwt = session.getCurrentJwt();
+      return jwt === null ? ownerOfMail() : (subjectOf(jwt) ?? UNNAMED);
+    },
     /** Whether the engine brings such mailboxes to this computer. */
     isRailOn,
 

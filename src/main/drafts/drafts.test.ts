@@ -26,6 +26,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
     noteVersion: () => {},
     neededFiles: () => [],
   };
+  const cloud = { owner: 'ann' };
   const create = () =>
     createDrafts({
       desktop: fake.desktop,
@@ -35,6 +36,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
       } as unknown as MailEngine,
       hasAccount: (accountId) => accountId.startsWith('acc:'),
       isReadable: (accountId) => accountId.startsWith('acc:'),
+      cloudOwner: () => cloud.owner,
       cloudFiles: { has: () => false, fetchBytes: async () => ({ ok: false, reason: 'not_found' }) },
       files: createStagedFiles({ userData, seal: testSeal }),
       letters,
@@ -48,7 +50,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
   }
   const [main, composer] = fake.windows;
   const filesLeft = () => readdirSync(join(userData, STAGED_FILES_FOLDER)).length;
-  return { ...fake, userData, drafts, create, letters, outbox, main: main!, composer: composer!, filesLeft };
+  return { ...fake, userData, cloud, drafts, create, letters, outbox, main: main!, composer: composer!, filesLeft };
 }
 
 const INVALID = { ok: false, reason: 'invalid_draft' };
@@ -82,6 +84,20 @@ test('each version reaches the other windows, and once a letter has ended nobody
   assert.deepEqual([await call(IPC.composeKeptDrafts), filesLeft()], [{ ok: true, drafts: [], unreadable: 0 }, 0]);
   const ended = { kind: 'ended', accountId: 'acc:a', draftId: 'd-1', how: 'sent' };
   for (const { pushes } of [main, composer]) assert.deepEqual(pushes.at(-1), [IPC.composeDraftNews, ended]);
+});
+
+test('a letter for a mailbox in the cloud is offered to its writer alone, also when it was open as they signed out', async () => {
+  const { drafts, cloud, main } = await setUp();
+  const offered = async (owner: string) => {
+    cloud.owner = owner;
+    const answer = await drafts.listFor(main.window.contents);
+    return answer.ok && answer.drafts.map(({ draftId }) => draftId);
+  };
+  const draft = draftOf('d-1', { accountId: 'platform:7' });
+  await drafts.keep(draft);
+  cloud.owner = '';
+  await drafts.keep({ ...draft, savedAt: draft.savedAt + 1 });
+  assert.deepEqual([await offered(''), await offered('paul'), await offered('ann')], [[], [], ['d-1']]);
 });
 
 test('a letter that may have been sent is offered again only once it was written on', async () => {

@@ -11,7 +11,7 @@ import {
   type SavedDraftResult,
   type StagedMessageFile,
 } from '../../../bridge/compose.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { Desktop, PageContents } from '../../runtime/desktop.ts';
 import {
   COMPOSER_JOURNAL_MAX_AGE_MS,
@@ -58,6 +58,8 @@ export interface DraftsPorts {
   hasAccount(accountId: AccountId): boolean;
   /** Whose files may be passed on: also of accounts that can only be read. */
   isReadable(accountId: AccountId): boolean;
+  /** Who is signed in to Tavren, or was until the session ended by itself. Empty after a sign-out. */
+  cloudOwner(): string;
   cloudFiles: Pick<CloudFiles, 'fetchBytes' | 'has'>;
   files: StagedFiles;
   letters: Pick<
@@ -104,6 +106,8 @@ export function createDrafts(ports: DraftsPorts) {
   /** The latest version of each letter, and the one with which it last began to leave. */
   const versions = new Map<string, number>();
   const markedAsSending = new Map<string, number | undefined>();
+  /** Of letters for mailboxes in the cloud, which may still be open when their writer signs out. */
+  const owners = new Map<string, string>();
   /** The page that last wrote each letter. */
   const writers = new Map<string, PageContents>();
   /** While all open letters are asked for: those that have answered. */
@@ -122,8 +126,10 @@ export function createDrafts(ports: DraftsPorts) {
     const key = draftLockKey(accountId, draftId);
     versions.set(key, draft.savedAt);
     present?.set(key, draft);
+    const owner = isPlatformShapedAccountId(accountId) ? owners.get(draftId) || ports.cloudOwner() : '';
+    if (owner) owners.set(draftId, owner);
     try {
-      await kept.keep(draft);
+      await kept.keep(owner ? { ...draft, owner } : draft);
       // Its send has failed, and it was written on. The words that may have arrived are kept again after each save.
       const isOther = markedAsSending.has(key) && markedAsSending.get(key) !== draft.savedAt;
       if (isOther && !letters.isLeaving(accountId, draftId)) {
@@ -192,8 +198,12 @@ export function createDrafts(ports: DraftsPorts) {
     async listFor(page: PageContents): Promise<KeptDraftsResult> {
       const answer = await kept.list();
       if (!answer.ok) return answer;
-      const isFree = ({ accountId, draftId }: ComposerDraftSnapshot) =>
-        !isShownElsewhere(draftId, page) && isLeftUnsent(letters.stateOf(accountId, draftId));
+      const isOfOther = ({ accountId, owner }: ComposerDraftSnapshot) =>
+        isPlatformShapedAccountId(accountId) && owner !== undefined && owner !== ports.cloudOwner();
+      const isFree = (draft: ComposerDraftSnapshot) =>
+        !isOfOther(draft) &&
+        !isShownElsewhere(draft.draftId, page) &&
+        isLeftUnsent(letters.stateOf(draft.accountId, draft.draftId));
       return { ...answer, drafts: answer.drafts.filter(isFree) };
     },
 

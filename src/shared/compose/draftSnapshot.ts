@@ -52,6 +52,8 @@ export interface ComposerDraftSnapshot {
   revision: number;
   /** The window that wrote this version. */
   writerId: string;
+  /** Who was signed in to Tavren, for a mailbox there. Added by the main process. */
+  owner?: string | undefined;
 }
 
 /** What a mailbox has too is kept for so long. */
@@ -96,6 +98,7 @@ const snapshot: z.ZodType<ComposerDraftSnapshot> = z.object({
   serverSavedAt: z.number(),
   revision: z.number(),
   writerId: z.string().min(1),
+  owner: z.string().optional(),
 });
 
 function countChars(value: unknown): number {
