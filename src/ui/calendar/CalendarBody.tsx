@@ -1,6 +1,7 @@
 /** The events of the period that was read, or why there are none to be seen. */
 import { useEffect, useMemo, useRef, useState, type RefObject } from 'react';
 import { Button } from '../design/Button.tsx';
+import { useFocusHeir } from '../design/focusHeir.ts';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { ADD_CALENDAR } from './addCalendar.ts';
 import { Agenda } from './Agenda.tsx';
@@ -51,6 +52,17 @@ export function CalendarBody({ store, state, looks, now, tabId }: CalendarBodyPr
   );
 }
 
+/** It goes by itself once a calendar that was just added is known, perhaps with the keyboard. */
+function AddCalendar() {
+  const ref = useRef<HTMLButtonElement>(null);
+  useFocusHeir(ref, '.calendar-body');
+  return (
+    <Button ref={ref} onClick={ADD_CALENDAR.run}>
+      {ADD_CALENDAR.label}
+    </Button>
+  );
+}
+
 interface LoadedProps extends Omit<CalendarBodyProps, 'tabId'> {
   load: LoadedPeriod;
   heightPx: number | null;
@@ -75,10 +87,7 @@ function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
         title="Nothing scheduled."
         hint="No events on your connected calendars for this period."
         visual={{ state: 'calendar_empty' }}
-        action={
-          state.accounts.kind === 'listed' &&
-          state.accounts.accounts.length === 0 && <Button onClick={ADD_CALENDAR.run}>{ADD_CALENDAR.label}</Button>
-        }
+        action={state.accounts.kind === 'listed' && state.accounts.accounts.length === 0 && <AddCalendar />}
       />
     );
   }
