@@ -41,6 +41,9 @@ export interface ThreadRowVM {
   inBrief: boolean;
 }
 
+/** As it is shown, and as whatever acts on the row calls it. */
+export const subjectOf = ({ subject }: Pick<ThreadRowVM, 'subject'>): string => subject || '(no subject)';
+
 export interface ReaderAttachment {
   id: string;
   name: string;

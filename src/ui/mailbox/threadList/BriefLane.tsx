@@ -1,5 +1,5 @@
 /** The few conversations that stand out, above the list. */
-import { absoluteTimeTitle, type ThreadRowVM } from '../../message/viewModels.ts';
+import { absoluteTimeTitle, subjectOf, type ThreadRowVM } from '../../message/viewModels.ts';
 
 export interface BriefLaneProps {
   rows: readonly ThreadRowVM[];
@@ -35,7 +35,7 @@ function BriefRow({ row, isOpen, onOpen }: { row: ThreadRowVM; isOpen: boolean; 
       <time dateTime={row.iso} title={absoluteTimeTitle(row.iso)}>
         {row.time}
       </time>
-      <span>{row.subject}</span>
+      <span>{subjectOf(row)}</span>
     </button>
   );
 }

@@ -3,7 +3,7 @@ import { memo, useState, useSyncExternalStore, type CSSProperties, type Keyboard
 import { TavrenIcon, type TavrenIconProps } from '../../graphics/TavrenIcon.tsx';
 import { Menu, type MenuEntry } from '../../design/Menu.tsx';
 import { RowButton } from '../../design/RowButton.tsx';
-import { absoluteTimeTitle, type ThreadRowVM } from '../../message/viewModels.ts';
+import { absoluteTimeTitle, subjectOf, type ThreadRowVM } from '../../message/viewModels.ts';
 import { MAIL_ACTION_IDS, MAIL_ACTIONS, takesAway, type MailActionId } from '../triage/mailActions.ts';
 import type { ThreadListStore } from './listState.ts';
 
@@ -84,7 +84,8 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
 
 const RowContent = memo(function RowContent(props: RowContentProps) {
   const { row, isPinned, isMuted, isVip, chip, list, onAction } = props;
-  const { threadId, subject, messageCount } = row;
+  const { threadId, messageCount } = row;
+  const subject = subjectOf(row);
   const isSelected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.has(threadId));
   const isConversation = messageCount > 1;
   return (
@@ -112,7 +113,7 @@ const RowContent = memo(function RowContent(props: RowContentProps) {
         {` ${row.time} `}
       </time>
       <span className="thread-subject">
-        <span dir="auto">{subject || '(no subject)'}</span> <small dir="auto">{row.snippet}</small>
+        <span dir="auto">{subject}</span> <small dir="auto">{row.snippet}</small>
       </span>
       <span className="thread-marks">
         {isMuted && (
@@ -168,7 +169,7 @@ function spokenRow({ row, isPinned, isMuted, isVip, chip }: RowContentProps): st
     row.messageCount > 1 && `${numberText.format(row.messageCount)} messages`,
     row.from,
     row.time,
-    row.subject || '(no subject)',
+    subjectOf(row),
     row.snippet,
     chip && `Account: ${chip.label}`,
   ];
@@ -183,7 +184,7 @@ function lookOf(action: MailActionId, content: RowContentProps) {
   return { label: rowButton!(content.row, isPressed === true), 'aria-pressed': isPressed, icon: look };
 }
 
-const moreLabel = ({ row }: RowContentProps) => `More actions for ${row.subject}`;
+const moreLabel = ({ row }: RowContentProps) => `More actions for ${subjectOf(row)}`;
 
 const menuOf = (content: RowContentProps): MenuEntry[] =>
   MAIL_ACTION_IDS.flatMap((id): MenuEntry[] => {
@@ -213,7 +214,7 @@ export function CursorActions({ onKeyDown, ...content }: CursorActionsProps) {
   const { row, onAction } = content;
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus
-    <div className="cursor-actions thread-actions" role="group" aria-label={row.subject} onKeyDown={onKeyDown}>
+    <div className="cursor-actions thread-actions" role="group" aria-label={subjectOf(row)} onKeyDown={onKeyDown}>
       {ROW_BUTTONS.filter((id) => !MAIL_ACTIONS[id].keys).map((id) => {
         const { label, icon, ...state } = lookOf(id, content);
         return (

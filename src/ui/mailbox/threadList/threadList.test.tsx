@@ -314,7 +314,7 @@ test('a list that becomes lower keeps the row in view that the next key means', 
 });
 
 test('what is selected is changed together, in the order of the list', () => {
-  const rows = [row('a', { messageCount: 3 }), row('b'), row('c'), row('d')];
+  const rows = [row('a', { messageCount: 3 }), row('b'), row('c'), row('d', { subject: '' })];
   const { press, calls, selected, listbox, rerender } = show(rows);
   fireEvent.click(screen.getByRole('button', { name: 'Select About c' }));
   press('x', '!');
@@ -338,7 +338,7 @@ test('what is selected is changed together, in the order of the list', () => {
   assert.equal(selected(), '');
   // With Shift, the circle of a row reaches as far as the row itself.
   fireEvent.click(screen.getByRole('button', { name: 'Select About b' }));
-  fireEvent.click(screen.getByRole('button', { name: 'Select About d' }), { shiftKey: true });
+  fireEvent.click(screen.getByRole('button', { name: 'Select (no subject)' }), { shiftKey: true });
   assert.equal(selected(), 'bcd');
 });
 

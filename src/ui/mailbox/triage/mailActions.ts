@@ -5,7 +5,7 @@
 import type { FolderRole } from '../../../engine/mail.ts';
 import { TAKES_LETTERS } from '../../focus.ts';
 import type { IconName } from '../../graphics/names.ts';
-import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { subjectOf, type ThreadRowVM } from '../../message/viewModels.ts';
 import type { ActionItem } from './ActionMenu.tsx';
 import {
   archiving,
@@ -105,10 +105,10 @@ const ACTIONS = {
     hasBasicKey: true,
     toolbar: 'button',
     bulkBar: 'always',
-    rowButton: ({ subject, messageCount }) =>
-      messageCount > 1
-        ? `Archive conversation ${subject} (${numberText.format(messageCount)} messages)`
-        : `Archive ${subject}`,
+    rowButton: (row) =>
+      row.messageCount > 1
+        ? `Archive conversation ${subjectOf(row)} (${numberText.format(row.messageCount)} messages)`
+        : `Archive ${subjectOf(row)}`,
     requests: { archive: { title: 'Archive this message', words: /\barchive\b/i } },
     change: ({ listFolder }) => archiving(listFolder),
   },
@@ -128,7 +128,7 @@ const ACTIONS = {
     keys: 's',
     toggles: 'starred',
     menuItem: ({ starred }) => ({ label: 'Star', name: starred ? 'Unstar' : 'Star', isChecked: starred }),
-    rowButton: ({ subject }, isStarred) => `${isStarred ? 'Unstar' : 'Star'} ${subject}`,
+    rowButton: (row, isStarred) => `${isStarred ? 'Unstar' : 'Star'} ${subjectOf(row)}`,
     requests: {
       unstar: { title: 'Remove the star', words: /\bunstar\b|\bremove\b.*\bstar\b/i, details: { isOn: false } },
       star: { title: 'Star this message', words: /\bstar\b/i, details: { isOn: true } },
@@ -176,7 +176,7 @@ const ACTIONS = {
     toggles: 'pinned',
     marks: 'pinned',
     menuItem: ({ pinned }) => ({ label: 'Pin', name: pinned ? 'Unpin thread' : 'Pin thread', isChecked: pinned }),
-    rowButton: ({ subject }, isPinned) => `${isPinned ? 'Unpin' : 'Pin'} ${subject}`,
+    rowButton: (row, isPinned) => `${isPinned ? 'Unpin' : 'Pin'} ${subjectOf(row)}`,
     requests: {
       unpin: { title: 'Unpin this conversation', words: /\bunpin\b|\bremove\b.*\bpin\b/i, details: { isOn: false } },
       pin: { title: 'Pin this conversation', words: /\bpin\b/i, details: { isOn: true } },
@@ -189,7 +189,7 @@ const ACTIONS = {
     bulkBar: 'key',
     toggles: 'muted',
     marks: 'muted',
-    rowMenuItem: ({ subject }, isMuted) => `${isMuted ? 'Unmute' : 'Mute'} ${subject}`,
+    rowMenuItem: (row, isMuted) => `${isMuted ? 'Unmute' : 'Mute'} ${subjectOf(row)}`,
     requests: {
       unmute: { title: 'Unmute this conversation', words: /\bunmute\b/i, details: { isOn: false } },
       mute: { title: 'Mute this conversation', words: /\bmute\b/i, details: { isOn: true } },
