@@ -1,4 +1,5 @@
 /** Keyboard shortcuts as menus name them, for example "CmdOrCtrl+N" or "Shift+CmdOrCtrl+U". */
+import { commandKey } from '../../shared/commandKey.ts';
 import type { KeyPress } from './menuView.ts';
 
 interface Accelerator {
@@ -41,8 +42,7 @@ export function parseAccelerator(text: string, platform: NodeJS.Platform): Accel
 export function matches(press: KeyPress, wanted: Accelerator): boolean {
   const { ctrl, meta, alt, shift, key } = wanted;
   if (press.ctrl !== ctrl || press.meta !== meta || press.alt !== alt || press.shift !== shift) return false;
-  // Layouts without Latin letters still have the key in its place.
-  return press.key.toLowerCase() === key || (press.key > '\u007f' && press.code.toLowerCase() === `key${key}`);
+  return commandKey(press).toLowerCase() === key;
 }
 
 /** As the user reads it beside a menu item. */

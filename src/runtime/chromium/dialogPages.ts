@@ -2,6 +2,7 @@
  * What a dialog window shows. These functions run inside that window, where nothing else does: the host sends their
  * source text, so each may use nothing from outside itself. Texts are set as text, never as markup.
  */
+import type { commandKey } from '../../shared/commandKey.ts';
 import type { ScreenPlace } from './shellWorld.ts';
 
 export interface MessageBoxView {
@@ -68,6 +69,7 @@ export interface DialogTools {
   icon(outline: string, look: Record<string, string>): SVGSVGElement;
   /** A click or a key so soon after the dialog appeared was meant for what was there before. */
   isDeaf(): boolean;
+  commandKey: typeof commandKey;
   /** To be called as it comes in front of somebody who may be typing. Whoever is in it goes on. */
   turnDeaf(): void;
 }
@@ -138,7 +140,7 @@ export function loadedTitle(): Promise<string> {
   });
 }
 
-export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
+export function prepareDialog(style: string, isDark: boolean, deafMs: number, keyOf: typeof commandKey) {
   let readyAt = performance.now() + deafMs;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(style);
@@ -168,6 +170,7 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
       return svg;
     },
     isDeaf: () => performance.now() < readyAt,
+    commandKey: keyOf,
     turnDeaf() {
       if (!document.hasFocus()) readyAt = performance.now() + deafMs;
     },
@@ -175,7 +178,7 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number) {
 }
 
 export function drawMessageBox(view: MessageBoxView) {
-  const { tell, make, icon, isDeaf } = __tavrenDialogTools;
+  const { tell, make, icon, isDeaf, commandKey } = __tavrenDialogTools;
   const main = make('main');
   if (view.type !== 'none') {
     const SHAPES = {
@@ -284,7 +287,7 @@ export function drawMessageBox(view: MessageBoxView) {
       if (event.key === 'Escape') answer(view.cancelId, true);
       else if (event.key === 'Enter' && !isOnButton) answer(view.defaultId, true);
       else if (event.ctrlKey || event.metaKey || event.altKey || /^(F\d|Browser)/.test(event.key)) {
-        if (!(event.key.toLowerCase() === 'c' || event.key === 'F4')) event.preventDefault();
+        if (!(commandKey(event).toLowerCase() === 'c' || event.key === 'F4')) event.preventDefault();
       }
       return undefined;
     },
@@ -326,7 +329,7 @@ export const FILE_STYLE = `
 `;
 
 export function drawFileBox(view: FileBoxView) {
-  const { tell, make, icon, isDeaf } = __tavrenDialogTools;
+  const { tell, make, icon, isDeaf, commandKey } = __tavrenDialogTools;
   const FOLDER =
     'M3 6.5A1.5 1.5 0 0 1 4.5 5H9l2 2.5h8.5A1.5 1.5 0 0 1 21 9v8.5a1.5 1.5 0 0 1-1.5 1.5h-15A1.5 1.5 0 0 1 3 17.5Z';
   const FILE = 'M6 3h8l4 4v14H6ZM14 3v4h4';
@@ -506,7 +509,7 @@ export function drawFileBox(view: FileBoxView) {
       pick(next, event);
       list.children[next]?.scrollIntoView({ block: 'nearest' });
     } else if (event.ctrlKey || event.metaKey || event.altKey || /^(F\d|Browser)/.test(event.key)) {
-      if (!['a', 'c', 'v', 'x', 'z', 'f4'].includes(event.key.toLowerCase())) event.preventDefault();
+      if (!['a', 'c', 'v', 'x', 'z', 'f4'].includes(commandKey(event).toLowerCase())) event.preventDefault();
     } else if (isInList && event.key.length === 1) {
       // Typing goes to the first name that begins so.
       typed = performance.now() - typedAt < 900 ? typed + event.key.toLowerCase() : event.key.toLowerCase();

@@ -6,6 +6,7 @@ import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, delimiter, dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { commandKey } from '../../shared/commandKey.ts';
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
 import { isProgram } from './browser.ts';
 import { evaluate, ignoreGone, type Session } from './devtools.ts';
@@ -288,7 +289,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       const draw = (source: string) => evaluate(session, source);
       // A reload key that the dialog did not see empties it, and nobody could answer any more.
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
-      const preparation = callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs);
+      const preparation = callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs, commandKey);
       await draw(`${callSource(leaveKeysToInputMethod)}; ${preparation}`);
       const dialog: OpenDialog = {
         session,

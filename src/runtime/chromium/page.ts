@@ -1,5 +1,6 @@
 /** One window's page: its start-up scripts, what it may load and how it fares. */
 import { setTimeout as wait } from 'node:timers/promises';
+import { commandKey } from '../../shared/commandKey.ts';
 import type { NavigationPolicy, PageContents, PageEvents } from '../desktop.ts';
 import type { Channels } from './channels.ts';
 import { codec, createCodec } from './codec.ts';
@@ -138,8 +139,8 @@ export function createPage(id: string, ports: PagePorts) {
   /** The next document starts with the menu bar of this moment, so that the page is laid out below it at once. */
   function renewShell(own: Session) {
     const seed: ShellSeed = { platform: ports.platform, menuBar: ports.menuBar() };
-    const source = `${callSource(leaveKeysToInputMethod)}; ${callSource(installShell, createMenuView, seed)}`;
-    return renewStartScript(own, 'shell', source);
+    const drawn = callSource(installShell, createMenuView, commandKey, seed);
+    return renewStartScript(own, 'shell', `${callSource(leaveKeysToInputMethod)}; ${drawn}`);
   }
 
   function judgeRequest(own: Session, { requestId, request, resourceType, frameId }: Json, mainFrameId: string) {

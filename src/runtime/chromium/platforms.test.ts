@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { test } from 'vitest';
+import { commandKey } from '../../shared/commandKey.ts';
 import { formatAccelerator, matches, parseAccelerator } from './accelerators.ts';
 import { findBrowser } from './browser.ts';
 import { systemFileDialog, type FileRequest } from './fileDialogs.ts';
@@ -39,6 +40,14 @@ test('a shortcut means the same key on every system and in every layout', () => 
   assert.deepEqual([isHit('linux'), isHit('darwin'), isHit('linux', { shift: false })], [true, false, false]);
   assert.equal(isHit('darwin', { ctrl: false, meta: true }), true);
   assert.equal(isHit('linux', { key: 'Г' }), true);
+  const presses = [
+    ['j', { key: 'о', code: 'KeyJ' }],
+    ['C', { key: 'С', code: 'KeyC', shiftKey: true }],
+    ['c', { key: 'c', code: 'KeyI' }],
+    ['ı', { key: 'ı', code: 'KeyI' }],
+    ['€', { key: '€', code: 'KeyE', getModifierState: () => true }],
+  ] as const;
+  for (const [letter, pressed] of presses) assert.equal(commandKey(pressed), letter);
   assert.deepEqual([formatAccelerator(text, 'win32'), formatAccelerator(text, 'darwin')], ['Ctrl+Shift+U', '⇧⌘U']);
 });
 

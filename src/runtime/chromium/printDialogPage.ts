@@ -16,7 +16,7 @@ export const PRINT_STYLE = `
 `;
 
 export function drawPrintBox(view: PrintBoxView) {
-  const { tell, make, isDeaf } = __tavrenDialogTools;
+  const { tell, make, isDeaf, commandKey } = __tavrenDialogTools;
   const main = make('main');
   const addField = <Field extends HTMLElement>(text: string, field: Field): Field => {
     const label = make('label', '', text);
@@ -58,7 +58,7 @@ export function drawPrintBox(view: PrintBoxView) {
       else if (event.key === 'Escape') leave();
       else if (event.key === 'Enter' && !(document.activeElement instanceof HTMLButtonElement)) finish();
       else if (event.ctrlKey || event.metaKey || /^(F\d|Browser)/.test(event.key)) {
-        if (!['a', 'c', 'v', 'x', 'z'].includes(event.key.toLowerCase())) event.preventDefault();
+        if (!['a', 'c', 'v', 'x', 'z'].includes(commandKey(event).toLowerCase())) event.preventDefault();
       }
     },
     true,

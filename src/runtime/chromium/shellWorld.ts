@@ -3,6 +3,7 @@
  * It runs in a script world of its own that no page script can reach, and only believes events that come from the
  * user. The host sends the source text of `installShell`, so it may use nothing from outside itself.
  */
+import type { commandKey } from '../../shared/commandKey.ts';
 import type { createMenuView, KeyPress, MenuBar, MenuEntry } from './menuView.ts';
 
 /** What the shell tells the host. */
@@ -66,7 +67,7 @@ declare global {
   var __tavrenShell: Shell | undefined;
 }
 
-export function installShell(makeMenuView: typeof createMenuView, seed: ShellSeed) {
+export function installShell(makeMenuView: typeof createMenuView, keyOf: typeof commandKey, seed: ShellSeed) {
   const post = globalThis.__tavrenShellPost;
   delete globalThis.__tavrenShellPost;
   if (!post) return;
@@ -167,9 +168,10 @@ export function installShell(makeMenuView: typeof createMenuView, seed: ShellSee
   });
 
   /** To the menu bar, which only the top frame has, or to the host. */
-  function passOn({ key, code, ctrlKey: ctrl, metaKey: meta, altKey: alt, shiftKey: shift }: KeyboardEvent) {
+  function passOn(event: KeyboardEvent) {
+    const { key, code, ctrlKey: ctrl, metaKey: meta, altKey: alt, shiftKey: shift } = event;
     const press = { key, code, ctrl, meta, alt, shift };
-    if (!isTop || !menuView.openByKey(press)) tell({ kind: 'key', press });
+    if (!isTop || !menuView.openByKey({ ...press, key: keyOf(event) })) tell({ kind: 'key', press });
   }
 
   let toldUseAt = -Infinity;

@@ -1,5 +1,6 @@
 /** What a key does in the list of files. It acts on the files that are shown, and on nothing else. */
 import type { KeyboardEvent } from 'react';
+import { commandKey } from '../../shared/commandKey.ts';
 import { isInField } from '../focus.ts';
 import type { ThreadListStore } from '../mailbox/threadList/listState.ts';
 import type { AttachmentRow } from './attachmentsModel.ts';
@@ -34,7 +35,8 @@ export const cursorPlace = (rows: readonly AttachmentRow[], cursorId: string | n
 /** Undefined for a key that means nothing here. */
 export function fileListKeyAction(event: KeyboardEvent, context: FileListKeysContext): (() => void) | undefined {
   const { rows, list, peekId, onPeek } = context;
-  const { key, shiftKey } = event;
+  const { shiftKey } = event;
+  const key = commandKey(event);
   const target = event.target as Element;
   // The keys of an open menu arrive here too, though it stands elsewhere in the page.
   const isOwnKey = event.currentTarget.contains(target) && !event.defaultPrevented && !isInField(target);

@@ -1,5 +1,6 @@
 /** What is ahead, from every connected calendar: those of the cloud and those that this computer keeps. */
 import { useEffect, useId, useMemo, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react';
+import { commandKey } from '../../shared/commandKey.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
@@ -64,7 +65,7 @@ export function CalendarView(_props: CalendarViewProps) {
   };
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
-    const { key, target, currentTarget } = event;
+    const { target, currentTarget } = event;
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     if (side.takesKey(event)) return event.preventDefault();
     if (!(target instanceof Element)) return;
@@ -75,7 +76,7 @@ export function CalendarView(_props: CalendarViewProps) {
     // Only a month leads the keyboard to every day. Elsewhere it may have come to an earlier one for want of events.
     const isMeant = state.mode === 'month' || (state.mode === 'week' && day !== undefined && day >= state.today);
     takeNewEventKey(event, isMeant ? day : undefined);
-    if (key !== 't') return;
+    if (commandKey(event) !== 't') return;
     event.preventDefault();
     // The keyboard comes along when it is at work among the days.
     moveFocus(place.closest<HTMLElement>('[role="tabpanel"]'));

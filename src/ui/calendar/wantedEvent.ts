@@ -1,4 +1,5 @@
 /** What somebody wants of the calendar before it can show it: an event, or the composer for a new one. */
+import { commandKey, type PressedKey } from '../../shared/commandKey.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
 import { claimFocus, type FocusClaim } from '../focus.ts';
@@ -13,8 +14,7 @@ export interface NewEventWish {
 
 export const wantedEvent = createStore<DisplayEvent | NewEventWish | null>(null);
 
-interface KeyPress {
-  key: string;
+interface KeyPress extends PressedKey {
   ctrlKey: boolean;
   metaKey: boolean;
   altKey: boolean;
@@ -24,7 +24,7 @@ interface KeyPress {
 
 /** N, also while nothing of the calendar is there yet: what is typed after it arrives in the new event. */
 export function takeNewEventKey(press: KeyPress, day?: string): void {
-  if (press.key !== 'n' || press.ctrlKey || press.metaKey || press.altKey || press.defaultPrevented) return;
+  if (commandKey(press) !== 'n' || press.ctrlKey || press.metaKey || press.altKey || press.defaultPrevented) return;
   press.preventDefault();
   typedAhead.await();
   wantedEvent.set({ focus: claimFocus(), day });

@@ -1,5 +1,6 @@
 /** Whether the command bar is open, and the key that opens it from everywhere. */
 import { useEffect, useSyncExternalStore } from 'react';
+import { commandKey } from '../../shared/commandKey.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
 
@@ -23,7 +24,7 @@ export const useCommandBarState = (): boolean => useSyncExternalStore(isOpen.sub
 export function useCommandBarHotkey(): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key.toLowerCase() !== 'k' || !(event.metaKey || event.ctrlKey)) return;
+      if (commandKey(event).toLowerCase() !== 'k' || !(event.metaKey || event.ctrlKey)) return;
       event.preventDefault();
       if (event.repeat) return;
       commandBar.toggle();

@@ -1,5 +1,6 @@
 /** The keys that lead to the window's places, with Cmd on macOS and Ctrl elsewhere. */
 import { useEffect, useEffectEvent } from 'react';
+import { commandKey } from '../../shared/commandKey.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { rendererPlatform } from '../modifierKey.ts';
 import { commandBar } from './commandBarStore.ts';
@@ -15,11 +16,11 @@ export function shellPlaceOf<Place>(
   platform: string | null,
   places: Readonly<Record<string, Place>>,
 ): Place | undefined {
-  const { key, code, metaKey, ctrlKey, altKey } = event;
+  const { code, metaKey, ctrlKey, altKey } = event;
   const [isHeld, isOther] = platform === 'darwin' ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
   if (!isHeld || isOther || altKey) return undefined;
   // Some keyboards have other signs where most have digits.
-  return places[key.toLowerCase()] ?? places[/^Digit(\d)$/.exec(code)?.[1] ?? ''];
+  return places[commandKey(event).toLowerCase()] ?? places[/^Digit(\d)$/.exec(code)?.[1] ?? ''];
 }
 
 /** What each key does. */

@@ -3,6 +3,7 @@
  * letter, also when it has to wait. On the mail behind it they would archive and delete. The same holds for an event.
  */
 
+import { commandKey } from '../../shared/commandKey.ts';
 import { claimFocus, moveFocus, onTornWord, TAKES_LETTERS, type FocusClaim } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 
@@ -105,7 +106,7 @@ export function createTypedAhead() {
     if (!isPouring && target instanceof Element && target.closest(OWN_PLACE)) return end('off');
     if (isForText) {
       // The browser tells what was pasted.
-      if (key.toLowerCase() !== 'v') event.preventDefault();
+      if (commandKey(event).toLowerCase() !== 'v') event.preventDefault();
       return event.stopImmediatePropagation();
     }
     if (isReview && state === 'awaited') review = event;
@@ -193,8 +194,8 @@ export function createTypedAhead() {
 const makesSign = ({ key, altKey, metaKey }: KeyboardEvent) => altKey && !metaKey && /^[^a-z0-9]$/iu.test(key);
 
 /** To whoever types already they mean the letter, and lead nowhere else. */
-const editsText = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
-  (ctrlKey || metaKey) && !altKey && !shiftKey && /^[abciuvxyz]$/i.test(key);
+const editsText = (event: KeyboardEvent) =>
+  (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && /^[abciuvxyz]$/i.test(commandKey(event));
 
 function write(words: string): void {
   for (const [index, line] of words.split('\n').entries()) {

@@ -12,6 +12,7 @@ import {
 import { flushSync } from 'react-dom';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { commandKey } from '../../shared/commandKey.ts';
 import { accountAccentColor, accountInitials } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
@@ -272,7 +273,8 @@ export function chooseList({ enterList }: Mailbox, choose: () => void): void {
 
 /** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
 export function pressInList({ state, list, listed }: Mailbox, event: KeyboardEvent): void {
-  const { key, shiftKey } = event;
+  const { shiftKey } = event;
+  const key = commandKey(event);
   const isBeforeWords = leadsToWords(event);
   focusList();
   const openId = state.snapshot().open?.threadId;

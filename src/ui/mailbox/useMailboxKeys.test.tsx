@@ -40,6 +40,12 @@ test('a letter after g leads somewhere, also from the list, and the list has its
   assert.equal(press('g', 's'), 'g Starred');
   assert.equal(press('g', 'g', 'i'), 'g g Inbox');
   assert.equal(press('g', 'j', 's'), 'g j s');
+  const russian = [
+    { key: 'п', code: 'KeyG' },
+    { key: 'ы', code: 'KeyS' },
+  ];
+  for (const pressed of russian) fireEvent.keyDown(getByRole('listbox'), pressed);
+  assert.equal(press(), 'п Starred');
   press('g');
   vi.advanceTimersByTime(1300);
   assert.equal(press('i', 'z'), 'i z undo');

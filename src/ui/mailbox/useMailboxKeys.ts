@@ -1,5 +1,6 @@
 /** The mail window's own keys. Those of the list and of the reading toolbar are handled there, and never twice. */
 import { useEffect, useRef } from 'react';
+import { commandKey } from '../../shared/commandKey.ts';
 import { actionOfKey, isKeyForMail, responseOfKey } from './triage/mailActions.ts';
 
 /** How long "g" waits for the letter that says where to. */
@@ -31,10 +32,13 @@ const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
 
 /** Whoever has just chosen a folder or a filter does not mean the open conversation, which may be in neither. */
 function isForList(event: KeyboardEvent, isReading: () => boolean): boolean {
-  const { target, key } = event;
+  const { target } = event;
   if (!(target instanceof Element) || target.closest('[role="listbox"]')) return false;
   if (responseOfKey(event)) return !isReading();
-  return LIST_KEYS.has(key) || (target.closest(BESIDE_THE_MAIL) !== null && actionOfKey(event, true) !== undefined);
+  return (
+    LIST_KEYS.has(commandKey(event)) ||
+    (target.closest(BESIDE_THE_MAIL) !== null && actionOfKey(event, true) !== undefined)
+  );
 }
 
 export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => number = () => performance.now()) {
@@ -52,7 +56,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
       goToUntil = -Infinity;
       const { onGoToInbox, onGoToStarred } = keys();
       const places: Record<string, () => void> = { i: onGoToInbox, s: onGoToStarred };
-      if (isAwaited) carryOut(event, places[event.key]);
+      if (isAwaited) carryOut(event, places[commandKey(event)]);
     },
     act(event: KeyboardEvent): void {
       if (!isKeyForMail(event)) return;
@@ -68,7 +72,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
         u: isInMail ? onBackToList : undefined,
       };
       if (isForList(event, keys().isReading)) carryOut(event, () => DELETING.has(event.key) || onListKey(event));
-      else carryOut(event, actions[event.key]);
+      else carryOut(event, actions[commandKey(event)]);
     },
   };
 }

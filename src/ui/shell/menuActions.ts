@@ -1,5 +1,6 @@
 /** Carries out what the user chose in the application's menu. */
 import type { MenuActionPayload } from '../../../bridge/menu.ts';
+import { commandKey } from '../../shared/commandKey.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { dispatchMenuIntent } from '../menuIntents.ts';
 import { shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
@@ -13,9 +14,10 @@ const ANSWERS: ReadonlySet<string> = new Set(['r', 'Shift+r', 'Shift+f']);
 
 /** The menu lies in another process. What is typed until it has answered is for the letter already, and not for the mail. */
 export function awaitLettersOfMenu(): () => void {
-  const listen = ({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
+  const listen = (event: KeyboardEvent) => {
+    const { shiftKey, ctrlKey, metaKey, altKey } = event;
     const [isHeld, isOther] = rendererPlatform() === 'darwin' ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
-    const pressed = (shiftKey ? 'Shift+' : '') + key.toLowerCase();
+    const pressed = (shiftKey ? 'Shift+' : '') + commandKey(event).toLowerCase();
     const beginsLetter = pressed === NEW_LETTER || (ANSWERS.has(pressed) && isMeantForMail(null));
     if (isHeld && !isOther && !altKey && beginsLetter) typedAhead.await();
   };

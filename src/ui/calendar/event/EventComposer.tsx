@@ -3,6 +3,7 @@ import { useId, useRef, useState, type FormEvent, type KeyboardEvent, type Mouse
 import { createPortal } from 'react-dom';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import { MAX_TITLE } from '../../../shared/calendarLimits.ts';
+import { commandKey } from '../../../shared/commandKey.ts';
 import { typedAhead } from '../../composer/typedAhead.ts';
 import { Button, IconButton } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
@@ -73,7 +74,7 @@ export function EventComposer(props: EventComposerProps) {
   /** What is being saved takes no letter. Whoever begins with this one goes on with the next event. */
   const beginNext = (event: KeyboardEvent) => {
     if (!busy || !onLeave || event.altKey || event.key.length > 1) return;
-    if (event.key !== 'n' || isInWordRef.current) return void (isInWordRef.current = true);
+    if (commandKey(event) !== 'n' || isInWordRef.current) return void (isInWordRef.current = true);
     onLeave();
     takeNewEventKey(event);
   };

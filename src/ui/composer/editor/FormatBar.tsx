@@ -1,5 +1,6 @@
 /** The formatting toolbar: one stop for the Tab key, arrow keys within it. The text keeps its selection and its cursor. */
 import { Fragment, useLayoutEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
+import { commandKey } from '../../../shared/commandKey.ts';
 import { IconButton } from '../../design/Button.tsx';
 import { isSign, leaveFocus, moveFocus } from '../../focus.ts';
 import { modKeyHere } from '../../modifierKey.ts';
@@ -43,7 +44,7 @@ export function FormatBar({ letter, formats, groups, isDisabled, isLinking, onLi
   const takeKey = (event: KeyboardEvent) => {
     // Whoever types means the text, where the key then arrives.
     if (isSign(event.nativeEvent)) return letter?.takeCursor();
-    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z') {
+    if ((event.ctrlKey || event.metaKey) && commandKey(event).toLowerCase() === 'z') {
       event.preventDefault();
       return event.shiftKey ? letter?.redo() : letter?.undo();
     }

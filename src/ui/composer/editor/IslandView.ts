@@ -7,6 +7,7 @@ import { closeHistory, redo, undo } from '@tiptap/pm/history';
 import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { AllSelection, TextSelection } from '@tiptap/pm/state';
 import type { EditorView, NodeView } from '@tiptap/pm/view';
+import { commandKey } from '../../../shared/commandKey.ts';
 import { claimFocus, moveFocus } from '../../focus.ts';
 import { isDesigned } from '../../message/frameDocument.ts';
 import { drawGradually, type GradualDrawing } from './gradualDrawing.ts';
@@ -378,9 +379,10 @@ export class IslandView implements NodeView {
       act();
     };
     if (isCommand && !altKey) {
-      if (key === 'a') take(() => this.#selectLetter());
-      else if (key.toLowerCase() === 'z') take(() => this.#ports.stepBack(shiftKey ? redo : undo));
-      else if (key === 'y') take(() => this.#ports.stepBack(redo));
+      const command = commandKey(event);
+      if (command === 'a') take(() => this.#selectLetter());
+      else if (command.toLowerCase() === 'z') take(() => this.#ports.stepBack(shiftKey ? redo : undo));
+      else if (command === 'y') take(() => this.#ports.stepBack(redo));
       return;
     }
     const direction = ARROWS[key];

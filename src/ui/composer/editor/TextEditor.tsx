@@ -11,6 +11,7 @@ import {
   type MouseEvent,
   type RefCallback,
 } from 'react';
+import { commandKey } from '../../../shared/commandKey.ts';
 import { DirectionProvider } from '../../graphics/direction.tsx';
 import { FormatBar, type FormatControl } from './FormatBar.tsx';
 import { NO_FORMATS } from './formats.ts';
@@ -72,7 +73,8 @@ export function TextEditor(props: TextEditorProps) {
 
   const openLink = () => letter && isEditable && setLinkPlace((open) => open ?? letter.link());
   const press = (event: KeyboardEvent) => {
-    if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return;
+    if (commandKey(event).toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey)
+      return;
     event.preventDefault();
     // The window's own use of the key.
     event.stopPropagation();

@@ -16,6 +16,7 @@ import {
   orderThreadMessages,
   replyParentLabel,
 } from '../../../data/render/quoteFold.ts';
+import { commandKey } from '../../../shared/commandKey.ts';
 import { useAppearance } from '../../appearance.ts';
 import { isInField, leaveFocus, moveFocus } from '../../focus.ts';
 import { takeAwaitedFocus } from '../readingFocus.ts';
@@ -83,7 +84,7 @@ function Conversation(props: MessageReaderProps) {
       a: answered && props.onReplyAll && (() => props.onReplyAll!(answered)),
       f: answered && props.onForward && (() => props.onForward!(answered)),
     };
-    const action = actions[event.key];
+    const action = actions[commandKey(event)];
     if (!action) return;
     event.preventDefault();
     action();
@@ -159,7 +160,7 @@ function useFindKey() {
   useEffect(() => {
     const find = (event: globalThis.KeyboardEvent) => {
       const isFind =
-        (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key.toLowerCase() === 'f';
+        (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && commandKey(event).toLowerCase() === 'f';
       if (!isFind || event.defaultPrevented || document.querySelector(OVER_THE_CONVERSATION)) return;
       event.preventDefault();
       setRequest((request) => request + 1);

@@ -1,5 +1,6 @@
 /** What a key does in the list: it moves the cursor, selects, or acts on the selection or else on the cursor's row. */
 import type { KeyboardEvent } from 'react';
+import { commandKey } from '../../../shared/commandKey.ts';
 import { typedAhead } from '../../composer/typedAhead.ts';
 import { actionOfKey, leadsToWords, responseOfKey, type MailActionId, type ResponseId } from '../triage/mailActions.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
@@ -57,7 +58,8 @@ function stepFrom(move: string, { rows, cursorAt, isMarked, list }: ListKeysCont
 /** Undefined for a key that means nothing here. */
 export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (() => void) | undefined {
   const { rows, cursorAt, isMarked, openId, list, moveTo } = context;
-  const { key, shiftKey, altKey } = event;
+  const { shiftKey, altKey } = event;
+  const key = commandKey(event);
   const idsOfRows = () => rows.map(({ threadId }) => threadId);
   if (altKey) return undefined;
   if (event.ctrlKey || event.metaKey) {

@@ -1,5 +1,6 @@
 /** The keys of the bulk bar, for as long as the focus is in it. */
-import { actionOfKey, type MailActionId } from './mailActions.ts';
+import { commandKey } from '../../../shared/commandKey.ts';
+import { actionOfKey, type KeyPress, type MailActionId } from './mailActions.ts';
 
 /** What else the bar does: as `aria-keyshortcuts` writes the keys. */
 export const BULK_ACTION_KEYSHORTCUTS = {
@@ -41,7 +42,7 @@ export function resolveBulkKey(press: BulkKeyPress, selection: { active: boolean
 
 export type BulkKeyHandlers = Partial<Record<BulkKeyAction, (() => void) | undefined>>;
 
-type BulkKeyEvent = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'> & {
+type BulkKeyEvent = KeyPress & {
   repeat?: boolean;
   preventDefault(): void;
   stopPropagation(): void;
@@ -53,8 +54,8 @@ export function dispatchBulkKey(
   selection: { active: boolean },
   handlers: BulkKeyHandlers,
 ): boolean {
-  const { key, metaKey: meta, ctrlKey: ctrl, shiftKey: shift, altKey: alt } = event;
-  const action = resolveBulkKey({ key, meta, ctrl, shift, alt }, selection);
+  const { metaKey: meta, ctrlKey: ctrl, shiftKey: shift, altKey: alt } = event;
+  const action = resolveBulkKey({ key: commandKey(event), meta, ctrl, shift, alt }, selection);
   const run = action && handlers[action];
   if (!run) return false;
   event.preventDefault();

@@ -3,6 +3,7 @@
  * it from here and do what it says: a new record is in all of them at once.
  */
 import type { FolderRole } from '../../../engine/mail.ts';
+import { commandKey, type PressedKey } from '../../../shared/commandKey.ts';
 import { TAKES_LETTERS } from '../../focus.ts';
 import type { IconName } from '../../graphics/names.ts';
 import { subjectOf, type ThreadRowVM } from '../../message/viewModels.ts';
@@ -272,10 +273,11 @@ export const RESPONSES: Readonly<Record<ResponseId, ActionLook & { keys: string 
 };
 
 /** The answer that a key stands for. */
-export const responseOfKey = ({ key, metaKey, ctrlKey, altKey }: KeyPress): ResponseId | undefined =>
-  metaKey || ctrlKey || altKey
-    ? undefined
-    : (Object.keys(RESPONSES) as ResponseId[]).find((id) => RESPONSES[id].keys === key);
+export function responseOfKey(press: KeyPress): ResponseId | undefined {
+  if (press.metaKey || press.ctrlKey || press.altKey) return undefined;
+  const key = commandKey(press);
+  return (Object.keys(RESPONSES) as ResponseId[]).find((id) => RESPONSES[id].keys === key);
+}
 
 /** As a button or a menu shows it. */
 export function keyHint(keys: string | undefined): string | undefined {
@@ -283,12 +285,13 @@ export function keyHint(keys: string | undefined): string | undefined {
   return first?.length === 1 ? first.toUpperCase() : first;
 }
 
-export type KeyPress = Pick<KeyboardEvent, 'key' | 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'>;
+export type KeyPress = PressedKey & Pick<KeyboardEvent, 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'>;
 
 /** The action that a key stands for. */
-export function actionOfKey({ key, shiftKey, ...held }: KeyPress, hasExtendedKeys: boolean): MailActionId | undefined {
-  if (held.metaKey || held.ctrlKey || held.altKey) return undefined;
-  const pressed = shiftKey && /^[a-z]$/i.test(key) ? `Shift+${key.toUpperCase()}` : key;
+export function actionOfKey(press: KeyPress, hasExtendedKeys: boolean): MailActionId | undefined {
+  if (press.metaKey || press.ctrlKey || press.altKey) return undefined;
+  const key = commandKey(press);
+  const pressed = press.shiftKey && /^[a-z]$/i.test(key) ? `Shift+${key.toUpperCase()}` : key;
   return MAIL_ACTION_IDS.find((id) => {
     const { keys = '', hasBasicKey } = MAIL_ACTIONS[id];
     return (hasExtendedKeys || hasBasicKey) && keys.split(' ').includes(pressed);
