@@ -38,7 +38,16 @@ const spoken = async () => String(await application.act({ do: 'spoken' })).split
 const untilHeard = (words: string) =>
   application.until(`heard.some((text) => text.includes(${JSON.stringify(words)}))`);
 
-test('who can’t see the window reads a mail, answers it, hears who gets it, and takes it back', async () => {
+test('who can’t see the window looks for a mail, answers it, hears who gets it, and takes it back', async () => {
+  await application.press('/');
+  for (const [term, outcome] of [
+    ['xyzzyq', 'No results for “xyzzyq”'],
+    ['tickets to Leeds', '1 conversation found'],
+  ] as const) {
+    await application.type(term);
+    await untilHeard(outcome);
+  }
+  await application.press('Escape');
   await application.openConversation('Your tickets to Leeds');
   assert.match((await spoken()).at(-1)!, /^.*Brightwell Rail, .*, Your tickets to Leeds, .*, option$/);
   await untilHeard('Your tickets to Leeds, from Brightwell Rail');

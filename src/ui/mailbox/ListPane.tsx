@@ -39,7 +39,7 @@ import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
 import { useHeldOrder } from './threadList/heldOrder.ts';
 import { LeftOutMailboxes, leftOutNotice, untoldStarsNotice } from './threadList/LeftOutMailboxes.tsx';
-import { fetchedMailboxes, listedMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
+import { fetchedMailboxes, listedMailboxes, unreadMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { ListState, MailboxFailure, OldMailboxes } from './threadList/ListState.tsx';
@@ -186,16 +186,25 @@ export function ListPane(props: ListPaneProps) {
     search: search.rows && { term: term.trim(), isOver: search.isOver },
   };
 
+  // Of a mailbox that could not be read the list tells, and nobody knows what is in it.
+  const isFound = search.rows !== null && search.isOver && (rows.length > 0 || unreadMailboxes(facts).length === 0);
+  const foundCount = isFound ? rows.length : null;
+
   return (
     <section className="thread-pane" aria-label="Message list">
       <h1 className="tavren-visually-hidden">Mail</h1>
       <ErrorBoundary label="The message list" shown={listKey}>
         <div className="pane-bar">
           {props.before}
-          <ListSearchBox ref={props.searchRef} term={term} onChange={state.search} onDone={() => focusList()} />
+          <ListSearchBox
+            ref={props.searchRef}
+            term={term}
+            onChange={state.search}
+            onDone={() => foundCount === 0 || focusList()}
+          />
           {props.after}
         </div>
-        <SearchScopeLine term={term} scopeLine={search.scopeLine} warning={search.warning} />
+        <SearchScopeLine term={term} scopeLine={search.scopeLine} warning={search.warning} foundCount={foundCount} />
         <BriefLane rows={mail.brief} activeId={open.open?.threadId ?? null} onOpen={openThread} />
         <VirtualThreadList
           list={list}

@@ -1,5 +1,6 @@
 /** Looks through the mail of the open list. Below it stands where that was. */
-import type { KeyboardEvent, Ref } from 'react';
+import { useEffect, useEffectEvent, type KeyboardEvent, type Ref } from 'react';
+import { announce } from '../../design/Announcer.tsx';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import { moveFocus } from '../../focus.ts';
 import { isMeaningfulQuery, useSavedSearches } from '../folders/savedSearches.ts';
@@ -54,10 +55,30 @@ export interface SearchScopeLineProps {
   term: string;
   scopeLine: string | null;
   warning: string | null;
+  /** Null until the search is over. */
+  foundCount: number | null;
 }
 
-export function SearchScopeLine({ term, scopeLine, warning }: SearchScopeLineProps) {
+/** In the middle of a word nobody is to hear of each letter's search. */
+const TOLD_AFTER_MS = 700;
+
+/** Who can't see the list hears how the search ended. */
+function useToldOutcome(term: string, foundCount: number | null): void {
+  const tell = useEffectEvent(() => {
+    if (foundCount === 0) announce(`No results for “${term}”`);
+    else announce(foundCount === 1 ? '1 conversation found' : `${foundCount} conversations found`);
+  });
+  // Another search is news, and so is one that finds something at last. What joins or leaves its rows later is not.
+  const news = foundCount === null ? null : `${foundCount === 0} ${term}`;
+  useEffect(() => {
+    const timer = news === null ? undefined : setTimeout(tell, TOLD_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [news]);
+}
+
+export function SearchScopeLine({ term, scopeLine, warning, foundCount }: SearchScopeLineProps) {
   const { list, add } = useSavedSearches();
+  useToldOutcome(term.trim(), foundCount);
   if (scopeLine === null) return null;
   const query = term.trim();
   const isSaved = list.some((saved) => saved.query === query);
