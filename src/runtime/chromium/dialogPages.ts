@@ -116,6 +116,9 @@ export const DIALOG_STYLE = `
   button:disabled { opacity: .45; }
   footer small { margin-right: auto; color: var(--quiet); font-size: 12px; }
   :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+  @media (forced-colors: active) {
+    button.main, nav button.here, .row.chosen { background: Highlight; color: HighlightText; forced-color-adjust: none; }
+  }
 `;
 
 /** Runs in each document that the dialog's window shows on its way. */

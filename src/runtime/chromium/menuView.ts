@@ -62,7 +62,14 @@ export function createMenuView({ isMac, firstBar, onChosen, onTheme }: MenuViewP
     .shortcut { margin-left: 28px; color: var(--quiet); font-size: 12px; }
     .item.current { background: var(--hover); }
     .item[aria-disabled=true] { color: var(--quiet); opacity: .65; }
-    hr { height: 1px; margin: 5px 8px; border: 0; background: var(--line); }`;
+    hr { height: 1px; margin: 5px 8px; border: 0; background: var(--line); }
+    /* High contrast leaves no backgrounds and shadows but in the system's own colours. */
+    @media (forced-colors: active) {
+      .panel { border: 1px solid CanvasText; }
+      hr { background: CanvasText; }
+      .title.open, .title:focus, .item.current { --quiet: HighlightText; background: Highlight; color: HighlightText;
+        forced-color-adjust: none; }
+    }`;
 
   function element(className: string, role: string, text = '') {
     const made = document.createElement('div');
