@@ -67,6 +67,8 @@ export interface DialogTools {
     text?: string,
   ): HTMLElementTagNameMap[Tag];
   icon(outline: string, look: Record<string, string>): SVGSVGElement;
+  /** Of the window, for that much content. */
+  heightFor(contentHeight: number): number;
   /** A click or a key so soon after the dialog appeared was meant for what was there before. */
   isDeaf(): boolean;
   commandKey: typeof commandKey;
@@ -143,13 +145,14 @@ export function loadedTitle(): Promise<string> {
   });
 }
 
-export function prepareDialog(style: string, isDark: boolean, deafMs: number, keyOf: typeof commandKey) {
+export function prepareDialog(style: string, isDark: boolean, deafMs: number, zoom: number, keyOf: typeof commandKey) {
   let readyAt = performance.now() + deafMs;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(style);
   document.adoptedStyleSheets = [sheet];
   document.documentElement.lang = 'en';
   document.documentElement.classList.toggle('dark', isDark);
+  document.documentElement.style.zoom = String(zoom);
   document.body.removeAttribute('bgcolor');
   window.addEventListener('contextmenu', (event) => event.preventDefault());
   let clicked: { x: number; y: number } | undefined;
@@ -172,6 +175,7 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number, ke
       svg.append(shape);
       return svg;
     },
+    heightFor: (contentHeight) => Math.ceil(contentHeight * zoom + outerHeight - innerHeight),
     isDeaf: () => performance.now() < readyAt,
     commandKey: keyOf,
     turnDeaf() {
@@ -181,7 +185,7 @@ export function prepareDialog(style: string, isDark: boolean, deafMs: number, ke
 }
 
 export function drawMessageBox(view: MessageBoxView) {
-  const { tell, make, icon, isDeaf, commandKey } = __tavrenDialogTools;
+  const { tell, make, icon, heightFor, isDeaf, commandKey } = __tavrenDialogTools;
   const main = make('main');
   if (view.type !== 'none') {
     const SHAPES = {
@@ -301,7 +305,7 @@ export function drawMessageBox(view: MessageBoxView) {
     // Cut by a part of a pixel, a text can be scrolled, and Tab stops at it.
     return sum + part.scrollHeight + 1 + Number.parseFloat(getComputedStyle(part).marginTop);
   }, 42);
-  return Math.ceil(Math.max(wanted, 78) + footer.offsetHeight + outerHeight - innerHeight);
+  return heightFor(Math.max(wanted, 78) + footer.offsetHeight);
 }
 
 export const FILE_STYLE = `

@@ -107,17 +107,24 @@ test('the second click of a double click on an answer reaches nothing below the 
   await until('the page has the key', async () => String(await window.contents.runScript('seen')) === 'keydown');
 });
 
-test('a question is never larger than it is, also while it opens', async () => {
-  await inFront('Below');
-  const answer = ask('Small', window);
-  const widths = new Set<string>();
-  for (const end = Date.now() + 1200; Date.now() < end;) {
-    const [name, ...shape] = (await xdotool('getactivewindow', 'getwindowname', 'getwindowgeometry')).split('\n');
-    if (name !== 'Below') widths.add(/Geometry: (\d+)x/.exec(shape.join())?.[1] ?? '');
+test('a question is as large as its user has made the window below, also while it opens', async () => {
+  for (const [zoomKey, width] of [
+    ['ctrl+plus', '528'],
+    ['ctrl+0', '480'],
+  ] as const) {
+    await inFront('Below');
+    await xdotool('key', zoomKey);
+    await sleep(300);
+    const answer = ask('Small', window);
+    const widths = new Set<string>();
+    for (const end = Date.now() + 1200; Date.now() < end;) {
+      const [name, ...shape] = (await xdotool('getactivewindow', 'getwindowname', 'getwindowgeometry')).split('\n');
+      if (name !== 'Below') widths.add(/Geometry: (\d+)x/.exec(shape.join())?.[1] ?? '');
+    }
+    await xdotool('key', 'Escape');
+    await answer;
+    assert.deepEqual([...widths].filter(Boolean), [width]);
   }
-  await xdotool('key', 'Escape');
-  await answer;
-  assert.deepEqual([...widths].filter(Boolean), ['480']);
 });
 
 test('a question that lies behind another window comes to the front when the next one waits for it', async () => {

@@ -103,6 +103,8 @@ const UNEXPECTED_DEAF_MS = 600;
 /** Whoever types makes shorter pauses. */
 const PAUSE_MS = 2000;
 const LONGEST_UNCOVER_MS = 300;
+/** A page that hangs does not tell how much its user has enlarged it. */
+const LONGEST_ZOOM_MS = 200;
 /** Until a dialog of the system has appeared. */
 const LONGEST_APPEARANCE_MS = 2000;
 const MESSAGE_WIDTH = 480;
@@ -117,6 +119,13 @@ const typedPath = (folder: string, name: string) =>
     name.replace(/^~(?=$|[\\/])/, () => homedir()),
   );
 
+/** A question is read as easily as the window that it belongs to. */
+async function zoomOf(page: Session | undefined): Promise<number> {
+  const told = page?.send('Page.getLayoutMetrics').then(({ cssVisualViewport }) => Number(cssVisualViewport.zoom));
+  const zoom = await Promise.race([told, delay(LONGEST_ZOOM_MS)]).catch(() => undefined);
+  return Math.max(zoom ?? 1, 1);
+}
+
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 function centred(on: Rectangle | undefined, size: { width: number; height: number }) {
@@ -125,6 +134,9 @@ function centred(on: Rectangle | undefined, size: { width: number; height: numbe
   const y = Math.max(0, Math.round(on.y + (on.height - size.height) / 3));
   return { x, y };
 }
+
+/** Also for what the desktop draws around it. */
+const roomIn = (displayPx = 900) => displayPx - 40;
 
 /** The screen on which most of the window lies, or the first one. */
 function areaAround(window: Rectangle | undefined, areas: readonly Rectangle[]): Rectangle | undefined {
@@ -196,7 +208,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   /** Opens a dialog window for `use`; it closes with the answer. */
   async function withWindow<Answer>({
     title,
-    size,
+    size: plainSize,
     style = '',
     deafMs = DEAF_MS,
     parent,
@@ -214,7 +226,6 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       below,
       windows.displays().map(({ workArea }) => workArea),
     );
-    const position = centred(below ?? display, size);
     const isDark = ports.isDark(parent);
     const backgroundColor = isDark ? '#18181b' : '#ffffff';
     const browser = windows.browser;
@@ -239,6 +250,12 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     };
     // Who has asked for it means it from now on. Of one that comes by itself nobody knows before it is there.
     let uncover = isUnexpected ? undefined : cover();
+    const zoom = await zoomOf(page);
+    const size = {
+      width: Math.min(Math.round(plainSize.width * zoom), roomIn(display?.width)),
+      height: Math.min(Math.round(plainSize.height * zoom), roomIn(display?.height)),
+    };
+    const position = centred(below ?? display, size);
     const target = await windows.openTarget({ title, size, position, backgroundColor }).catch((error: unknown) => {
       ignoreInput(false);
       void uncover?.();
@@ -289,7 +306,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       const draw = (source: string) => evaluate(session, source);
       // A reload key that the dialog did not see empties it, and nobody could answer any more.
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
-      const preparation = callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs, commandKey);
+      const preparation = callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs, zoom, commandKey);
       await draw(`${callSource(leaveKeysToInputMethod)}; ${preparation}`);
       const dialog: OpenDialog = {
         session,
@@ -308,7 +325,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           earlyKeys.splice(0).forEach(listener);
         },
         async fit(wanted) {
-          const height = Math.min(wanted, (display?.height ?? 900) - 40);
+          const height = Math.min(wanted, roomIn(display?.height));
           // Its buttons are at its end.
           const lowest = display && display.y + display.height - height;
           const isTooLow = position && lowest !== undefined && position.y > lowest;

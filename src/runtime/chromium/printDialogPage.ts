@@ -16,7 +16,7 @@ export const PRINT_STYLE = `
 `;
 
 export function drawPrintBox(view: PrintBoxView) {
-  const { tell, make, isDeaf, commandKey } = __tavrenDialogTools;
+  const { tell, make, heightFor, isDeaf, commandKey } = __tavrenDialogTools;
   const main = make('main');
   const addField = <Field extends HTMLElement>(text: string, field: Field): Field => {
     const label = make('label', '', text);
@@ -64,6 +64,5 @@ export function drawPrintBox(view: PrintBoxView) {
     true,
   );
   const { paddingBottom } = getComputedStyle(main);
-  const bottom = pages.getBoundingClientRect().bottom + Number.parseFloat(paddingBottom);
-  return Math.ceil(bottom + footer.offsetHeight + outerHeight - innerHeight);
+  return heightFor(pages.offsetTop + pages.offsetHeight + Number.parseFloat(paddingBottom) + footer.offsetHeight);
 }
