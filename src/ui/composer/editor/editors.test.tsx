@@ -51,6 +51,10 @@ test('opening is no change; a typed word is, and the quote stays as it came', ()
   assert.equal(told.length, 0);
   act(() => void editorOf(textBox()).commands.insertContent('Hello'));
   assert.equal(told.at(-1)?.html(), `<p>Hello</p>${QUOTE}`);
+  act(() => textBox().blur());
+  getSelection()!.removeAllRanges();
+  act(() => textBox().focus());
+  assert.equal(getSelection()!.focusOffset, 5, 'whoever comes back goes on there with the next key');
   const count = told.length;
   rerender({ isEditable: false });
   rerender({ resetKey: 1, initialHtml: '<p>Other</p>' });

@@ -223,6 +223,8 @@ export function createLetterEditor(options: LetterEditorOptions) {
         beforeinput(view, event) {
           if (deletesWords(event)) view.dispatch(closeHistory(view.state.tr));
         },
+        // By itself the editor puts the cursor back a moment later, and what is typed until then stands before all else.
+        focus: (view) => view.focus(),
       },
       handlePaste(view, { clipboardData }, slice) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
