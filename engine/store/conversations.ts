@@ -83,11 +83,12 @@ export const digestOfHeader = (messageId: string): string =>
   createHash('sha256').update(messageId).digest('base64url').slice(0, 22);
 
 /**
- * Beside the ids that table holds some with a mark: one that may be a person's address, and one whose letter answers
- * others although it has no In-Reply-To.
+ * Beside the ids that table holds some with a mark: one that may be a person's address, one whose letter answers others
+ * although it has no In-Reply-To, and one that spam holds or mentions.
  */
 const doubted = (id: string) => `?${id}`;
 const answering = (id: string) => `^${id}`;
+const spammed = (id: string) => `!${id}`;
 
 export function createConversations(sql: Sql) {
   // The search index collects its work in memory, but writes it out whenever another table is changed in between or a
@@ -167,13 +168,38 @@ export function createConversations(sql: Sql) {
       .filter((other) => other !== threadId && !joined.includes(other))
       .flatMap((other) => takeAnswers(other, own, threadId, touched));
     const isAnswer = follows.length + mayFollow.length > 0;
-    const held = [...own, ...answers, ...(isAnswer && inReplyTo === null ? own.map(answering) : [])];
-    const keep = (verb: string, ids: string[]) => {
-      const put = sql(`INSERT OR ${verb} INTO mentioned (account_id, header_digest, thread_id) VALUES (?, ?, ?)`);
-      for (const id of ids) put.run(accountId, digestOfHeader(id), threadId);
-    };
-    keep('REPLACE', held);
-    keep('IGNORE', [...follows, ...mayFollow.map(doubted)]);
+    keep('REPLACE', accountId, threadId, [
+      ...own,
+      ...answers,
+      ...(isAnswer && inReplyTo === null ? own.map(answering) : []),
+    ]);
+    keep('IGNORE', accountId, threadId, [...follows, ...mayFollow.map(doubted)]);
+    touched.texts.add(threadId);
+    return threadId;
+  }
+
+  function keep(verb: 'REPLACE' | 'IGNORE', accountId: string, threadId: string, ids: string[]): void {
+    const put = sql(`INSERT OR ${verb} INTO mentioned (account_id, header_digest, thread_id) VALUES (?, ?, ?)`);
+    for (const id of ids) put.run(accountId, digestOfHeader(id), threadId);
+  }
+
+  /**
+   * What is first met in Spam belongs with other spam alone: else any stranger could speak in a conversation of the Inbox,
+   * and would be answered there. Whoever answers it joins it.
+   */
+  function placeSpam(
+    accountId: string,
+    newThreadId: string,
+    { messageId, follows }: Pick<ParsedMessage, 'messageId' | 'follows'>,
+    touched: Touched,
+  ): string {
+    const own = messageId === null ? [] : [messageId];
+    const marked = [...own, ...follows].map(spammed);
+    const isSpam = (id: string) =>
+      sql(`SELECT 1 FROM message WHERE thread_id = ? AND labels_json <> '["spam"]'`).get(id) === undefined;
+    const known = marked.map((id) => threadOf(accountId, id)).find((id) => id !== undefined && isSpam(id));
+    const threadId = known ?? newThreadId;
+    keep('IGNORE', accountId, threadId, [...own, ...marked]);
     touched.texts.add(threadId);
     return threadId;
   }
@@ -325,6 +351,7 @@ export function createConversations(sql: Sql) {
 
   return {
     place,
+    placeSpam,
     /** Brings all that the transaction touched up to date. */
     refileAll(accountId: string, touched: Touched): Refiled[] {
       counts.clear();

@@ -21,6 +21,7 @@ const INBOX = { accountId: ME, path: 'INBOX' };
 const SENT = { accountId: ME, path: 'Sent' };
 const DRAFTS = { accountId: ME, path: 'Drafts' };
 const PAPERS = { accountId: ME, path: 'Papers' };
+const JUNK = { accountId: ME, path: 'Junk' };
 
 let clean = () => {};
 afterEach(() => {
@@ -39,6 +40,7 @@ function openMailbox() {
     { ...system, path: 'Sent', key: 'sent', displayName: 'Sent' },
     { ...system, path: 'Drafts', key: 'drafts', displayName: 'Drafts' },
     { ...system, path: 'Papers', key: 'Papers', displayName: 'Papers' },
+    { ...system, path: 'Junk', key: 'spam', displayName: 'Spam' },
   ]);
   return { db, store, sql: createSql(db) };
 }
@@ -178,6 +180,28 @@ for (const { name, mail, sizes } of conversations) {
     }
   });
 }
+
+test('what the provider takes for spam speaks in no conversation but its own, whichever came first', async () => {
+  const plan = letter({ id: '1' });
+  const spam = [letter({ id: 'x', after: '1', text: 'WIN NOW' }), letter({ id: 'y', after: 'x', text: 'WIN MORE' })];
+  for (const isSpamFirst of [false, true]) {
+    const { db, store } = openMailbox();
+    const takePlan = () => store.ingest(INBOX, '1', [incoming(1, plan)]);
+    if (!isSpamFirst) await takePlan();
+    for (const [at, one] of spam.entries()) await store.ingest(JUNK, '1', [incoming(at + 1, one)]);
+    if (isSpamFirst) await takePlan();
+    // Somebody who has found a friend's letter there answers it.
+    await store.ingest(SENT, '1', [incoming(1, letter({ id: 'z', after: 'y', from: 'me@home.example' }))]);
+    const told = (folder: string) =>
+      store.threadHeaders(ME, folder, 10, 0).map(({ message_count, snippet }) => [message_count, snippet]);
+    assert.deepEqual(
+      [told('inbox'), told('spam').map(([count]) => count), disagreements(db)],
+      [[[1, 'Hello']], [3], []],
+    );
+    clean();
+    clean = () => {};
+  }
+});
 
 test('two copies are one message only when everything that the sender wrote is the same', async () => {
   const { db, store } = openMailbox();

@@ -93,7 +93,7 @@ function isPutAway(task: MessageTask): boolean {
 
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
-  const { place, refileAll } = createConversations(sql);
+  const { place, placeSpam, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
   const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
@@ -101,6 +101,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   const { take, settle, threadOf, putCopy, leaveOthers, hasLeft } = createMessages({
     sql,
     place,
+    placeSpam,
     folderKey,
     pathOf,
     areGoogleLabels: isGoogle,

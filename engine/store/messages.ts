@@ -18,6 +18,7 @@ import { isBin, withWishes } from './wishes.ts';
 interface MessagePorts {
   sql: Sql;
   place: ReturnType<typeof createConversations>['place'];
+  placeSpam: ReturnType<typeof createConversations>['placeSpam'];
   /** Under which key a mailbox is listed and counted. */
   folderKey(mailboxId: number): string;
   /** The mailbox that is listed under a key. */
@@ -50,6 +51,7 @@ const MOST_LEFT = 10_000;
 export function createMessages({
   sql,
   place,
+  placeSpam,
   folderKey,
   pathOf,
   areGoogleLabels,
@@ -220,7 +222,8 @@ export function createMessages({
   ) {
     const { flags } = incoming;
     const dateMs = dateOf(incoming, parsed);
-    const threadId = place(accountId, freeId('thread', accountId, dateMs, parsed.headerDigest), parsed, touched);
+    const placeHere = folderKey(mailboxId) === 'spam' ? placeSpam : place;
+    const threadId = placeHere(accountId, freeId('thread', accountId, dateMs, parsed.headerDigest), parsed, touched);
     const messageId = freeId('message', accountId, dateMs, parsed.headerDigest);
     const { lastInsertRowid } = sql(
       `INSERT INTO message (message_id, thread_id, account_id, date_ms, is_read, is_starred, is_draft, importance,
