@@ -1,6 +1,7 @@
 /** Makes markup safe to edit and to send. What it names elsewhere stays named, and is not fetched. */
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
 import { withoutTrackers } from '../../data/render/remoteImages.ts';
+import { heldInPlace } from './heldInPlace.ts';
 import { withInlineStyles } from './inlineStyles.ts';
 
 let renderer: MessageRenderer | undefined;
@@ -25,7 +26,7 @@ export function cleanForSending(html: string): string {
 function cleanOnce(html: string): string {
   renderer ??= new MessageRenderer(window);
   const { html: safe } = renderer.render(withInlineStyles(html), { allowRemoteImages: true });
-  return withoutLinkNotes(withoutFormControls(withoutTrackers(safe)));
+  return heldInPlace(withoutLinkNotes(withoutFormControls(withoutTrackers(safe))));
 }
 
 const TAG = /<\/?([a-z][\w:-]*)(?:[^>"']|"[^"]*"|'[^']*')*>/gi;

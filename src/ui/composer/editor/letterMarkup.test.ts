@@ -63,6 +63,22 @@ test('a quoted form leaves its words, and nothing to press', () => {
   );
 });
 
+test('what is quoted keeps to its place, and what nobody sees of it does not leave', () => {
+  const cases = [
+    ['<p style="position: absolute; top: 0px; color: red;">a</p>', '<p style="top: 0px; color: red;">a</p>'],
+    ['<p style="margin-top: -130px !important;">a</p>', '<p style="">a</p>'],
+    ['<style>p { margin-bottom: -9px }</style><p>a</p>', '<p style="">a</p>'],
+    ['<p style="margin-left:36pt;text-indent:-18pt;mso-list:l0">a</p>'],
+    ['<div style="display:none">a</div>b', '<div style="display:none"></div>b'],
+    ['<div style="max-height:0;overflow:hidden">a</div>', '<div style="max-height:0;overflow:hidden"></div>'],
+    [
+      '<div style="font-size:0">a<b>b</b><i style="font-size:9px">c</i></div>',
+      '<div style="font-size:0"><b></b><i style="font-size:9px">c</i></div>',
+    ],
+  ] as const;
+  for (const [html, clean = html] of cases) assert.equal(cleanForSending(html), clean);
+});
+
 const newsletter = '<div style="background: #fff"><table width="600"><tbody><tr><td>x</td></tr></tbody></table></div>';
 const KEPT: [what: string, html: string, shape: string][] = [
   [

@@ -32,13 +32,20 @@ function requireBody({ sourceHadBody, bodyHtml }: SourceMessage): void {
   }
 }
 
+/**
+ * What a style draws beyond the upper or lower edge would lie over the words there. Unlike other ways to cut it off, this one
+ * leaves the layout as it is.
+ */
+const withEdges = (html: string) =>
+  /\sstyle=|<(?:math|svg)\b/i.test(html) ? `<div style="overflow-y: clip">${html}</div>` : html;
+
 export function buildQuotedReply(source: SourceMessage): QuotedLetter {
   requireBody(source);
   const { date, bodyHtml } = source;
   const line = attributionLine(source);
   const direction = directionAttribute(bodyHtml);
   return {
-    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}"${direction}>${bodyHtml}</blockquote>`,
+    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}"${direction}>${withEdges(bodyHtml)}</blockquote>`,
     get text() {
       return [
         line,
@@ -63,7 +70,7 @@ export function buildForwardBody(source: SourceMessage): QuotedLetter {
   ];
   const headHtml = head.map(escapeHtml).join('<br>');
   const direction = directionAttribute(bodyHtml);
-  const content = direction ? `<div${direction}>${bodyHtml}</div>` : bodyHtml;
+  const content = direction ? `<div${direction}>${withEdges(bodyHtml)}</div>` : withEdges(bodyHtml);
   return {
     html: `<div data-source-date="${escapeHtml(date)}"><p>${headHtml}</p>${content}</div>`,
     get text() {

@@ -4,7 +4,7 @@ import { isEngineDraftId } from '../../../shared/sending/draftIds.ts';
 import type { ComposeMode, SourceMessage } from '../draft.ts';
 import { plainTextOf, plainTextToEditorHtml, typedTextOf, typedTextToHtml } from './plainText.ts';
 import { joinArrived } from './quotedPictures.ts';
-import { buildQuotedReply, EmptyQuoteError } from './quoting.ts';
+import { buildForwardBody, buildQuotedReply, EmptyQuoteError } from './quoting.ts';
 import { newDraftId, seedDraft } from './seedDraft.ts';
 import { forwardSubject, replySubject } from './subjects.ts';
 import { threadingHeadersFor } from './threading.ts';
@@ -111,6 +111,10 @@ test('what a stranger wrote is cleaned, and never lost in silence', () => {
   assert.throws(() => buildQuotedReply({ ...source, bodyHtml: ' ' }), EmptyQuoteError);
   assert.match(buildQuotedReply({ ...without, bodyHtml: '' }).text, /wrote:\n> $/);
   assert.match(buildQuotedReply({ ...source, bodyHtml: 'a<br>b' }).text, /\n> a\n> b$/);
+  const drawn = '<p style="text-shadow: 0 -99px red">a</p>';
+  for (const { html } of [buildQuotedReply, buildForwardBody].map((build) => build({ ...source, bodyHtml: drawn }))) {
+    assert.ok(html.includes(`<div style="overflow-y: clip">${drawn}</div>`), 'it draws nothing over the answer');
+  }
 });
 
 test('pictures of the quotation come along, also late, and what cannot is told', () => {
