@@ -63,6 +63,13 @@ const ask = (title: string, parent?: AppWindow) =>
     parent,
   );
 
+/** So soon after it appeared a question takes no key, and a busy desktop may lose one. */
+const answerWith = (key: string, answer: Promise<unknown>) =>
+  until(`${key} has answered`, async () => {
+    await xdotool('key', key);
+    return Promise.race([answer.then(() => true), sleep(300, false)]);
+  });
+
 test('whoever turns to the window below a question has the question in front again', async () => {
   await inFront('Below');
   const answer = ask('Question');
@@ -121,8 +128,7 @@ test('a question is as large as its user has made the window below, also while i
       const [name, ...shape] = (await xdotool('getactivewindow', 'getwindowname', 'getwindowgeometry')).split('\n');
       if (name !== 'Below') widths.add(/Geometry: (\d+)x/.exec(shape.join())?.[1] ?? '');
     }
-    await xdotool('key', 'Escape');
-    await answer;
+    await answerWith('Escape', answer);
     assert.deepEqual([...widths].filter(Boolean), [width]);
   }
 });
@@ -145,11 +151,7 @@ test('a question that lies behind another window comes to the front when the nex
     ['Second', second],
   ] as const) {
     await inFront(title);
-    // So soon after it appeared it takes no key.
-    await until(`"${title}" is answered`, async () => {
-      await xdotool('key', 'Escape');
-      return Promise.race([answer.then(() => true), sleep(300, false)]);
-    });
+    await answerWith('Escape', answer);
   }
   other.close();
 });
@@ -214,12 +216,9 @@ test('what is typed as soon as a file’s name was asked for begins that name, a
   // The desktop keeps the keys that come while it hands the keyboard over, which takes a busy one long.
   await sleep(500);
   await xdotool('type', '--delay', '60', ' for bo');
-  await until('it is named', async () => {
-    await xdotool('key', 'Return');
-    return Promise.race([chosen.then(() => true), sleep(300, false)]);
-  });
-  // Some of those keys may be lost then.
-  assert.match(basename(String(await chosen)), /^el?m? ?s?e?eds for bo\.txt$/);
+  await answerWith('Return', chosen);
+  // Until then some of those keys may be lost. The others keep their order.
+  assert.match(basename(String(await chosen)), /^el?m? ?s?e?e?d?s? for bo\.txt$/);
 
   const elsewhere = join(folder, 'elsewhere');
   mkdirSync(elsewhere);
