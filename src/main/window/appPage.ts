@@ -37,7 +37,16 @@ export function guardAppPage(window: AppWindow, { desktop, isAppDocument, routeL
     confirmReload: async (message, signal) => {
       // It comes while somebody writes, whose next space or Enter must not cost the letter.
       const { response } = await desktop.dialogs.showMessageBox(
-        { type: 'question', message, buttons: ['Reload', 'Not Now'], defaultId: 1, cancelId: 1, signal },
+        {
+          type: 'question',
+          // By this it is found among the open windows when a click on the one that hangs has brought that in front of it.
+          title: 'Reload Tavren Mail?',
+          message,
+          buttons: ['Reload', 'Not Now'],
+          defaultId: 1,
+          cancelId: 1,
+          signal,
+        },
         window,
       );
       return response === 0;

@@ -156,6 +156,8 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       focus() {
         window.show();
         targets.browser.tell('Target.activateTarget', { targetId: target?.targetId });
+        // A page that hangs does not tell that somebody turned to it, and would lie over the question about it.
+        onTurnedTo?.();
       },
       close() {
         if (!target || target.session.isClosed) entry.close();
