@@ -73,7 +73,7 @@ const isBelow = (container: HTMLElement, element: Node) =>
   (container.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
 
 /** What has opened the dialog, and before it what it stands in: that is still there when the dialog has made it needless. */
-function placesAround(opener: Element | null): HTMLElement[] {
+export function placesAround(opener: EventTarget | null): HTMLElement[] {
   if (!(opener instanceof HTMLElement) || opener === document.body) return [];
   const places = [opener];
   for (let around = opener.parentElement; around; around = around.parentElement) {

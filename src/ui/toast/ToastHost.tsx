@@ -1,23 +1,46 @@
 /** Draws the window's toasts; mounted once in each window. */
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState, type FocusEvent, type RefCallback } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
+import { leaveFocus } from '../focus.ts';
+import { placesAround } from '../useFocusTrap.ts';
 import { toasts, useToasts, type Toast } from './toasts.ts';
 
 export function ToastHost() {
   const shown = useToasts();
+  const returnPlacesRef = useRef<HTMLElement[]>([]);
+  const remember = ({ currentTarget, relatedTarget: from }: FocusEvent) => {
+    if (from && !currentTarget.contains(from)) returnPlacesRef.current = placesAround(from);
+  };
+  /** The toast that has the keyboard gives it back as it goes. */
+  const watchLeaving = useCallback(
+    (toast: HTMLElement) => () => {
+      if (!toast.contains(document.activeElement)) return;
+      const place = returnPlacesRef.current.findLast(({ isConnected }) => isConnected);
+      leaveFocus(toast, place, { preventScroll: true });
+    },
+    [],
+  );
   return (
-    <div className="tavren-toasts" role="region" aria-label="Notifications" aria-live="polite" data-in-passing>
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus
+    <div
+      className="tavren-toasts"
+      role="region"
+      aria-label="Notifications"
+      aria-live="polite"
+      data-in-passing
+      onFocus={remember}
+    >
       {shown.map((toast) => (
-        <ToastView key={toast.id} toast={toast} />
+        <ToastView key={toast.id} toast={toast} ref={watchLeaving} />
       ))}
     </div>
   );
 }
 
-function ToastView({ toast }: { toast: Toast }) {
+function ToastView({ toast, ref }: { toast: Toast; ref: RefCallback<HTMLElement> }) {
   const announcement = toast.variant === 'danger' ? ({ role: 'alert', 'aria-live': 'assertive' } as const) : {};
   return (
-    <div className="tavren-toast" data-variant={toast.variant} {...announcement}>
+    <div ref={ref} className="tavren-toast" data-variant={toast.variant} {...announcement}>
       <span className="tavren-toast-dot" aria-hidden="true" />
       <span className="tavren-toast-message">{toast.message}</span>
       {toast.undo && <UndoButton toast={toast} />}

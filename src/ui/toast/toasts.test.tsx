@@ -46,7 +46,13 @@ test('undoes once by its button, counts down, and leaves a dismissed toast undon
   const onUndo = vi.fn(async () => {
     throw new Error('the folder is gone');
   });
-  render(<ToastHost />);
+  render(
+    <>
+      <ul aria-label="List" tabIndex={-1} />
+      <ToastHost />
+    </>,
+  );
+  const list = screen.getByRole('list');
   act(() => {
     toasts.success('Archived', { undo: { onUndo }, durationMs: 5000 });
     toasts.danger('Not sent');
@@ -58,7 +64,9 @@ test('undoes once by its button, counts down, and leaves a dismissed toast undon
   act(() => void vi.advanceTimersByTime(1500));
   assert.equal(button.textContent, 'Undo · 4s');
   const { id } = toasts.snapshot()[0]!;
+  act(() => [list, button].forEach((each) => each.focus()));
   fireEvent.click(button);
+  assert.equal(document.activeElement, list);
   toasts.undo(id);
   await vi.runAllTimersAsync();
   assert.equal(onUndo.mock.calls.length, 1);
