@@ -123,10 +123,14 @@ test('a field that goes by itself says so where somebody is in the middle of a w
   assert.deepEqual(counts, [1, 1, 1, 2]);
 });
 
-test('a button that is clicked in passing leaves the keyboard in the field where somebody writes', () => {
+test('a button that is clicked in passing leaves the keyboard where somebody writes, or is at work at all', () => {
   render(
     <>
       <input aria-label="Letter" />
+      <ul aria-label="List" tabIndex={-1} />
+      <header data-in-passing="always">
+        <button type="button">Search</button>
+      </header>
       <div data-in-passing>
         <button type="button">Undo</button> <i>Archived</i>
       </div>
@@ -138,13 +142,19 @@ test('a button that is clicked in passing leaves the keyboard in the field where
       </div>
     </>,
   );
-  const takesFocus = (field: string, target: string) => {
-    act(() => screen.getByRole('textbox', { name: field }).focus());
+  const takesFocus = (place: string, target: string) => {
+    act(() => screen.getByLabelText(place, { selector: ':not([role])' }).focus());
     return fireEvent.mouseDown(screen.getByText(target));
   };
   assert.deepEqual(
-    [takesFocus('Letter', 'Undo'), takesFocus('Letter', 'Archived'), takesFocus('Port', 'New token')],
-    [false, true, true],
+    [
+      takesFocus('Letter', 'Undo'),
+      takesFocus('Letter', 'Archived'),
+      takesFocus('Port', 'New token'),
+      takesFocus('List', 'Undo'),
+      takesFocus('List', 'Search'),
+    ],
+    [false, true, true, true, false],
   );
 });
 

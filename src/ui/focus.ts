@@ -11,8 +11,8 @@ let happening: Event | undefined;
 /** One whose consequences are drawn later. */
 let current: number | undefined;
 let isFollowing = false;
-/** Who opens a menu with the mouse while writing goes on there afterwards. */
-let writingPlace: HTMLElement | null = null;
+/** Where the keyboard goes on after a click in passing, or one that has opened a menu. */
+let workplace: HTMLElement | null = null;
 
 /** Of the keys that an input method takes, only the word tells that it makes of them. */
 const STEPS = ['keydown', 'compositionupdate', 'pointerdown'];
@@ -60,7 +60,7 @@ export function followSteps(page: Document): () => void {
     if (isStep) {
       steps++;
       isInWord = event.type === 'compositionupdate' || (event.type === 'keydown' && isSign(event as KeyboardEvent));
-      notePlace(page);
+      notePlace(page, event);
     }
     // Of what a script presses, the consequences are drawn after it.
     if (!event.isTrusted) goOnWith(steps);
@@ -69,22 +69,24 @@ export function followSteps(page: Document): () => void {
   };
   const types = [...STEPS, ...PARTS_OF_STEPS];
   for (const type of types) page.addEventListener(type, take, true);
-  page.addEventListener('mousedown', keepWriting);
-  page.addEventListener('click', goOnWriting);
+  page.addEventListener('mousedown', keepWorking);
+  page.addEventListener('click', goOnWorking);
   return () => {
     for (const type of types) page.removeEventListener(type, take, true);
-    page.removeEventListener('mousedown', keepWriting);
-    page.removeEventListener('click', goOnWriting);
+    page.removeEventListener('mousedown', keepWorking);
+    page.removeEventListener('click', goOnWorking);
     isFollowing = false;
   };
 }
 
-function notePlace({ activeElement: at }: Document): void {
-  if (!at?.closest('[role="menu"]')) writingPlace = at?.matches(FIELD) ? (at as HTMLElement) : null;
+function notePlace({ activeElement: at }: Document, { type, target }: Event): void {
+  if (at?.closest('[role="menu"]')) return;
+  const isKept = at?.matches(FIELD) || (type === 'pointerdown' && isBeside(target) && !isNowhere());
+  workplace = isKept ? (at as HTMLElement) : null;
 }
 
-/** Where somebody was writing when the menu that is open now, or closes, was opened. */
-export const placeBeforeMenu = (): HTMLElement | null => (writingPlace?.isConnected ? writingPlace : null);
+/** Where somebody was at work when the menu that is open now, or closes, was opened in passing. */
+export const placeBeforeMenu = (): HTMLElement | null => (workplace?.isConnected ? workplace : null);
 
 const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 /** Also a choice takes letters: they lead to what begins with them. No letter that is typed there is a key of the view. */
@@ -92,23 +94,35 @@ export const TAKES_LETTERS = `${FIELD}, select`;
 export const isInField = (target: Element): boolean => target.closest(TAKES_LETTERS) !== null;
 export const isWriting = (): boolean => document.activeElement?.matches(FIELD) === true;
 
+const placeInPassing = (target: EventTarget | null) =>
+  target instanceof Element ? target.closest('[data-in-passing]') : null;
+/** Whoever clicks there goes on with what they were at, whatever that was. */
+const isBeside = (target: EventTarget | null) => placeInPassing(target)?.matches('[data-in-passing="always"]') === true;
+
 /**
- * Buttons in a place with `data-in-passing`, such as a notice, leave the keyboard to whoever is writing. Within one dialog a
- * click leaves the field, which may take over what was typed only then.
+ * Buttons in a place with `data-in-passing` leave the keyboard to whoever is writing, and those beside all work, such as the
+ * title bar's, to everybody. Within one dialog a click leaves the field, which may take over what was typed only then.
  */
-function keepWriting(event: MouseEvent): void {
-  const place = event.target instanceof Element && event.target.closest('button')?.closest('[data-in-passing]');
-  if (!place || !isWriting()) return;
+function keepWorking(event: MouseEvent): void {
+  const button = event.target instanceof Element && event.target.closest('button');
+  const place = button && placeInPassing(button);
+  if (!place || !(isWriting() || (isBeside(button) && !isNowhere()))) return;
   const dialog = place.closest('[role="dialog"], [role="alertdialog"]');
   if (!dialog?.contains(document.activeElement)) event.preventDefault();
 }
 
-/** Within a dialog a click on nothing goes to what is around the field in which somebody writes. Marked words can be copied. */
-function goOnWriting(): void {
+/**
+ * A click on nothing would leave the keyboard nowhere, or within a dialog with what is around the field in which somebody
+ * writes. Marked words can be copied.
+ */
+function goOnWorking({ target }: MouseEvent): void {
   const at = document.activeElement;
-  const dialog = writingPlace?.closest('[role="dialog"], [role="alertdialog"]');
-  const isOnNothing = at !== writingPlace && dialog?.contains(at) && at?.contains(writingPlace);
-  if (isOnNothing && document.getSelection()?.isCollapsed) writingPlace?.focus({ preventScroll: true });
+  const dialog = workplace?.closest('[role="dialog"], [role="alertdialog"]');
+  const isOnNothing =
+    at === document.body
+      ? placeInPassing(target) !== null
+      : at !== workplace && dialog?.contains(at) && at?.contains(workplace);
+  if (isOnNothing && document.getSelection()?.isCollapsed) workplace?.focus({ preventScroll: true });
 }
 
 /** Until this task ends. */

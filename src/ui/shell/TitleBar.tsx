@@ -52,7 +52,7 @@ export function TitleBar(props: TitleBarProps) {
   const { onOpenOutbox } = props;
   const modifier = modKey(platform);
   return (
-    <header className="tavren-title-bar" data-in-passing>
+    <header className="tavren-title-bar" data-in-passing="always">
       <span className="tavren-brand">
         <TavrenMailMark size={24} />
         Tavren Mail

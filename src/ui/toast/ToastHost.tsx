@@ -27,7 +27,7 @@ export function ToastHost() {
       role="region"
       aria-label="Notifications"
       aria-live="polite"
-      data-in-passing
+      data-in-passing="always"
       onFocus={remember}
     >
       {shown.map((toast) => (
