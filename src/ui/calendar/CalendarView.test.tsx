@@ -160,6 +160,11 @@ test('an event that is half written when mail is opened waits in the calendar, b
   fireEvent.keyDown(await titleField(), { key: 'Escape' });
   act(() => toasts.undo(toasts.snapshot()[0]!.id));
   assert.equal((await titleField()).value, 'Lunch');
+
+  fireEvent.keyDown(await titleField(), { key: 'Escape' });
+  cleanup();
+  toasts.undo(toasts.snapshot()[0]!.id);
+  assert.match(toasts.snapshot()[0]!.message, /^“Lunch” waits in the calendar/);
 });
 
 test('an event can be begun while the mail engine starts again, and is saved once that knows its calendar', async () => {

@@ -242,6 +242,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
         onUndo() {
           waitingEvents.add(event);
           if (viewers > 0) goOnWith(event);
+          else toasts.info(`“${nameOfBegun(event)}” waits in the calendar, not saved.`);
         },
       },
     });
