@@ -415,8 +415,8 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
       <footer className="composer-foot" data-in-passing onKeyDown={writeOn}>
         {state.isGone && (
           <p className="composer-note composer-note--fault" role="alert">
-            Another program has sent this draft, changed it or thrown it away. If you send it here too, it may arrive
-            twice.
+            This draft was taken out of Drafts, here or in another program. If it was sent there, it will arrive twice
+            when you send it here too.
           </p>
         )}
         {isOnlyWaivable && (

@@ -72,7 +72,7 @@ export interface ComposerState {
   overrides: SendOverrides;
   /** It was confirmed, and stays as it is until it is sent or taken back. */
   isHeld: boolean;
-  /** Another program has taken it out of Drafts, and may have sent it. */
+  /** The user or another program has taken it out of Drafts, and that may have sent it. */
   isGone: boolean;
   ending: Ending;
 }
