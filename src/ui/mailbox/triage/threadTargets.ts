@@ -25,6 +25,10 @@ export const folderRolesEqual = (one: FolderRole, other: FolderRole): boolean =>
 export const carries = ({ labels }: Pick<ThreadTargetRef, 'labels'>, folder: FolderRole): boolean =>
   labels.some((label) => folderRolesEqual(label, folder));
 
+const isFinished = ({ labels }: ThreadTargetRef): boolean => !labels.includes('drafts');
+const isReceived = ({ labels }: ThreadTargetRef): boolean =>
+  labels.length === 0 || labels.some((label) => label !== 'sent' && label !== 'drafts');
+
 const idsOf = (refs: readonly ThreadTargetRef[]): string[] => refs.map(({ messageId }) => messageId);
 
 /** Null when no message lies there. */
@@ -39,10 +43,9 @@ export function selectThreadTargets(
   kind: ThreadTargetKind,
   listFolder: FolderRole | null,
 ): string[] {
-  const allIf = (matches: (ref: ThreadTargetRef) => boolean) => {
-    const matching = refs.filter(matches);
-    return idsOf(matching.length > 0 ? matching : refs);
-  };
+  /** By the first test that any of them passes. */
+  const allIf = (...tests: ((ref: ThreadTargetRef) => boolean)[]) =>
+    idsOf(tests.map((test) => refs.filter(test)).find(({ length }) => length > 0) ?? refs);
   const isGoogle = refs.some(({ isAtGoogle }) => isAtGoogle);
   switch (kind) {
     case 'read':
@@ -55,8 +58,9 @@ export function selectThreadTargets(
     case 'label':
       return idsOf(refs);
     case 'trash':
+      return isGoogle ? idsOf(refs) : (carriersOf(refs, listFolder) ?? allIf(isFinished));
     case 'spam':
-      return (isGoogle ? null : carriersOf(refs, listFolder)) ?? idsOf(refs);
+      return isGoogle ? idsOf(refs) : (carriersOf(refs, listFolder) ?? allIf(isReceived, isFinished));
     case 'archive':
     case 'snooze': {
       // "All Mail" holds everything, the sent copies too, and is never left. Nor is a label.
@@ -67,6 +71,7 @@ export function selectThreadTargets(
       return carriersOf(refs, left) ?? carriersOf(refs, 'inbox') ?? unplaced;
     }
     case 'move':
-      return carriersOf(refs, listFolder) ?? idsOf(refs);
+      // From where mail may lie anywhere, what the user has sent or is writing stays in its own folder.
+      return carriersOf(refs, listFolder) ?? allIf(isReceived, isFinished);
   }
 }

@@ -24,6 +24,7 @@ const TALK = [
   ref('sent', ['sent']),
   ref('new', ['inbox', WORK], { unread: true }),
 ];
+const DRAFT = ref('draft', ['drafts']);
 const UNPLACED = TALK.map((one) => ({ ...one, labels: [] }));
 const AT_GOOGLE = TALK.map((one) => ({ ...one, isAtGoogle: true as const }));
 
@@ -38,10 +39,13 @@ const targets: [kind: ThreadTargetKind, listFolder: FolderRole | null, refs: Thr
   ['archive', 'inbox', UNPLACED, 'old sent new'],
   ['snooze', null, TALK, 'old new'],
   ['move', 'inbox', TALK, 'old new'],
-  ['move', null, TALK, 'old sent new'],
+  ['move', null, TALK, 'old new'],
+  ['move', null, [ref('sent', ['sent']), DRAFT], 'sent'],
+  ['trash', null, [...TALK, DRAFT], 'old sent new'],
+  ['trash', null, [DRAFT], 'draft'],
   ['trash', WORK, TALK, 'new'],
   ['trash', WORK, AT_GOOGLE, 'old sent new'],
-  ['spam', null, TALK, 'old sent new'],
+  ['spam', null, TALK, 'old new'],
   ['read', 'inbox', TALK, 'new'],
   ['read', 'inbox', TALK.slice(0, 2), 'old sent'],
   ['unread', 'inbox', TALK, 'new'],
