@@ -83,6 +83,7 @@ async function openShell(names: string[], removal: Promise<object> = Promise.res
   });
   render(<Shell platform="linux" />);
   await waitFor(() => assert.ok(screen.queryByLabelText(/^Account: /)));
+  assert.ok(document.activeElement?.matches('[role="listbox"]'), 'the keyboard begins elsewhere than in the list');
   fireEvent.click(screen.getByLabelText(/^Account: /));
   fireEvent.click(await screen.findByText('Manage mailboxes'));
   await screen.findByText('Mailboxes');

@@ -116,7 +116,7 @@ export function useOpenView({ peek, canOpen }: Pick<Navigation, 'peek' | 'canOpe
 /** Never to a button: the next key, meant for what is gone, would begin something. */
 function focusPage(): void {
   const page = document.querySelector('.tavren-main');
-  const starts = ['.tavren-peek', 'h1', '[role="listbox"]', 'h2'];
+  const starts = ['.tavren-peek', 'h1[tabindex]', '[role="listbox"]', 'h2'];
   moveFocus(starts.map((start) => page?.querySelector<HTMLElement>(start)).find(Boolean));
 }
 
