@@ -121,6 +121,7 @@ function OpenConversation(props: OpenConversationProps) {
     {
       threadId: open?.threadId ?? null,
       unread: row?.unread === true,
+      wish: useSyncExternalStore(triage.subscribe, () => triage.snapshot().unread.get(open?.threadId ?? '')),
       messageCount: row?.messageCount ?? 0,
       // One that brought only files has an empty text.
       readerBodyRendered:

@@ -605,6 +605,10 @@ test('a conversation counts as read after a moment before its reader, and not ag
   hasFocus.mockReturnValue(true);
   window.dispatchEvent(new Event('focus'));
   assert.equal(marked.splice(0).join(), 't');
+  const wish = { value: true, iso: '', messageCount: 1 };
+  wait({ threadId: 'u' }, 1);
+  assert.equal(wait({ threadId: 'u', wish }), '', 'it was to stay unread');
+  assert.equal(wait({ wish }), 't');
   assert.equal(wait({ threadId: 'u' }), 'u');
   assert.equal(wait({}), 't');
   unmount();
