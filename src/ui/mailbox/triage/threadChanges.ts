@@ -185,7 +185,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
       void takeBack(threads, action, listKey, reached);
     };
     const isReversible = canTakeBack(thread, action);
-    const offer = notice === null ? undefined : offers.open(isReversible ? undo : null);
+    const open = notice === null ? offers.openSilently : offers.open;
+    const offer = action.isByItself ? undefined : open(isReversible ? undo : null);
     const announce = () => {
       if (notice !== null && offer) offers.announce(offer, notice);
     };

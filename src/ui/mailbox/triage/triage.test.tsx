@@ -426,6 +426,11 @@ test('the key takes back one action after the other, and a refused undo hides th
   const rows = ['t', 'u'].map((threadId) => rowOf(threadId));
   const list = listOf({ rows, messages: { t: [message('m1', ['inbox'])], u: [message('m2', ['inbox'])] } });
   list.triage.run('archive', ['t']);
+  list.triage.run('star', ['u']);
+  list.triage.undoLast();
+  assert.deepEqual([list.ids(), list.shown()[0]!.starred, said()], [['u'], false, ['Archived']]);
+  await until('the star is on its way back', () => list.sent.length === 3);
+  list.sent.splice(1);
   list.triage.run('archive', ['u']);
   assert.deepEqual([list.ids(), said()], [[], ['Archived']]);
   list.triage.undoLast();

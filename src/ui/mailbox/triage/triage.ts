@@ -65,7 +65,10 @@ export function createTriage(ports: TriagePorts) {
     if (marks === 'vip' && !threadIds.some((threadId) => markedThread(threadId).fromEmail)) return sayOnce(NO_SENDER);
     const isOn = details.isOn ?? !(toggles && threadIds.every((threadId) => isAlready(threadId, toggles)));
     const remember = marks && ((ids: readonly string[]) => ports.deviceMarks.mark(ids.map(markedThread), marks, isOn));
-    if (!changeOf) return void remember?.(threadIds);
+    if (!changeOf) {
+      if (remember) offers.openSilently(remember(threadIds));
+      return;
+    }
     const action = changeOf({ ...details, isOn, listFolder: ports.listFolder(threadIds) });
     const [threadId] = threadIds;
     if (!action || threadId === undefined) return;

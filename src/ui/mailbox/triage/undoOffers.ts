@@ -29,11 +29,18 @@ export function createUndoOffers(now: () => number = Date.now) {
     for (const { toastId } of offers.slice(0, offers.indexOf(offer))) toasts.dismiss(toastId);
   }
 
+  function add(offer: UndoOffer): UndoOffer {
+    offers = [...offers.filter(isOpen), offer];
+    return offer;
+  }
+
   return {
+    /** Of what shows by itself and has no notice. Those of earlier actions stay. */
+    openSilently: (reverse: UndoOffer['reverse']) =>
+      add({ reverse, untilMs: now() + DEFAULT_UNDO_WINDOW_MS, toastId: '' }),
     /** From now on, and without an end until it is announced. */
     open(reverse: UndoOffer['reverse']): UndoOffer {
-      const offer = { reverse, untilMs: Infinity, toastId: '' };
-      offers = [...offers.filter(isOpen), offer];
+      const offer = add({ reverse, untilMs: Infinity, toastId: '' });
       dismissBefore(offer);
       return offer;
     },
