@@ -8,6 +8,7 @@ import { isPlatformAccountId } from './accountLoad.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { draftIdOfAnswer } from '../../shared/sending/draftIds.ts';
 import type { OnCompose } from '../composer/draft.ts';
+import { isForwarded } from '../composer/model/subjects.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
@@ -148,10 +149,12 @@ function OpenConversation(props: OpenConversationProps) {
   const editDraft = () => {
     if (newest?.isDraft) answers.onEditDraft?.(newest);
   };
-  // Whoever looked for one message means that one.
+  const seen = letters.filter((letter) => !unseen.has(letter));
+  // Whoever looked for one message means that one. Nobody means those to whom they have forwarded one.
   const answered =
     letters.find(({ messageId }) => messageId === open?.messageId) ??
-    letters.findLast((letter) => !unseen.has(letter)) ??
+    seen.findLast(({ subject = '', fromEmail }) => !isForwarded(subject) || !isOwnSender(fromEmail, selfAddresses)) ??
+    seen.at(-1) ??
     letters.at(-1);
   useQuoteAhead(onCompose && answered);
   // Pressed before its letters are there, a key waits for them.

@@ -269,7 +269,7 @@ test('the rest of the window never takes the last conversation for the one that 
   await waitFor(() => assert.equal(selected.at(-1), 'u1'));
 });
 
-test('a draft is written on, and its conversation answered below it', async () => {
+test('a draft is written on, and its conversation answered below it, and not what was forwarded', async () => {
   const draft = {
     ...model,
     account_id: 'acc:one',
@@ -279,9 +279,17 @@ test('a draft is written on, and its conversation answered below it', async () =
     date: '2031-01-01T00:00:00Z',
   };
   const letter = { ...model, account_id: 'acc:one', message_id: 'letter', date: '2030-01-01T00:00:00Z' };
+  const me = { email: 'me@x.example', sendAsIdentities: [], accountId: 'acc:one' } as Partial<AccountSummary>;
+  const forwarded = {
+    ...letter,
+    message_id: 'forwarded',
+    from: { email: 'me@x.example', display_name: null },
+    subject: 'Fwd: Boats',
+    date: '2030-06-01T00:00:00Z',
+  };
   const saved = { draftId: 'd', accountId: 'acc:one' };
   installTestBridge({
-    [IPC.getThreadMessages]: () => [letter, draft],
+    [IPC.getThreadMessages]: () => [letter, forwarded, draft],
     [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),
     [IPC.composeReadSavedDraft]: ({ messageId }: { messageId: string }) => ({
       ok: messageId === 'draft',
@@ -293,7 +301,7 @@ test('a draft is written on, and its conversation answered below it', async () =
   render(
     <ConversationPane
       mailbox={mailbox}
-      accounts={[]}
+      accounts={[me as AccountSummary]}
       trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
       now={0}
       gmailShortcuts
