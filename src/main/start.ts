@@ -375,6 +375,14 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     forgetDrafts: (accountId) => drafts.forgetAccount(accountId),
     moveDrafts: (from, to) => drafts.moveAccount(from, to),
     forgetPictures: pictures.clear,
+    forgetCopies(accountId) {
+      attachmentDrag.forget(accountId);
+      try {
+        files.forget(accountId);
+      } catch (error) {
+        console.error('[tavren-mail][attachments] a copy stays until the end', error);
+      }
+    },
     replayCalendars: calendars.replay,
     calendarSignIns: calendars.signInFile,
     pruneEmbeddings: (accountId) => semanticSearch.pruneAccountEmbeddings(accountId),
@@ -633,6 +641,10 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     drafts,
     forgetConversation: conversation.forget,
     clearPictures: pictures.clear,
+    clearCopies() {
+      attachmentDrag.forget();
+      files.forget();
+    },
     clearCrashReports: () => clearCrashDumps(resolveCrashDumpsDir(desktop.paths.userData)),
     forgetSyncTimes() {
       accounts.forgetSyncTimes();

@@ -47,6 +47,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
   const events: EngineEvent[] = [];
   const published: string[] = [];
   const withoutDrafts: string[] = [];
+  const withoutCopies: string[] = [];
   let withoutPictures = 0;
   const supervisor = new EngineSupervisor({
     binaryPath: () => ENGINE,
@@ -70,6 +71,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     async forgetPictures() {
       withoutPictures++;
     },
+    forgetCopies: (accountId) => void withoutCopies.push(accountId),
     letters: { isAnyLeaving: () => false, isAnyWaiting: () => false, forgetWaiting: () => {} },
   });
   const isIdle = () => events.some((event) => event.event === 'sync_status' && event.state.state === 'idle');
@@ -154,7 +156,7 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     assert.deepEqual(await call(IPC.accountsRemove, ID), { ok: true });
     assert.deepEqual(await call(IPC.accountsList), { accounts: [], engineRead: 'ok' });
     assert.deepEqual(traces(), []);
-    assert.deepEqual([withoutDrafts, withoutPictures], [[ID, ID], 2]);
+    assert.deepEqual([withoutDrafts, withoutCopies, withoutPictures], [[ID, ID], [ID, ID], 2]);
   } finally {
     supervisor.stop();
     await until('the engine has ended', () => supervisor.status().pid === undefined);

@@ -53,6 +53,8 @@ export interface MailAccountsPorts {
   forgetDrafts(accountId: AccountId): Promise<void>;
   /** Removes the pictures that senders' servers gave. Nobody knows whose mail showed which of them. */
   forgetPictures(): Promise<unknown>;
+  /** Removes the copies of its files that other programs got. */
+  forgetCopies(accountId: AccountId): void;
   /** Gives the letters that were being written in one mailbox to another. */
   moveDrafts(from: AccountId, to: AccountId): Promise<void>;
   letters: RemovalPorts['letters'] & MoveOntoDevicePorts['letters'];
@@ -188,6 +190,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   /** Of mail that the engine has held. */
   function forgetTraces(accountId: AccountId): void {
     clearAttachmentCacheAccount(userData, accountId);
+    ports.forgetCopies(accountId);
     void forgetPictures();
   }
   /** The mailboxes that the present engine was told of. */

@@ -29,6 +29,7 @@ import {
   type EngineOpenPorts,
 } from './engineAttachments.ts';
 import { engineFetchRaw, fetchAttachmentFromEngine } from './engineFetch.ts';
+import { createMessageFiles, type MessageFilesPorts } from './messageFiles.ts';
 import { saveBytesToDownloadsDir, sweepOpenedAttachments } from './openedFiles.ts';
 
 let folder: string;
@@ -123,6 +124,35 @@ test('nothing is written through a link that lies where the copies go', async ()
   assert.equal(!answer.ok && answer.reason, 'write_failed');
   assert.throws(() => sweepOpenedAttachments(folder, assert.fail), /not a directory/);
   assert.deepEqual(readdirSync(join(folder, 'elsewhere')), []);
+});
+
+test('copies go with the mail that they came with, and what somebody changed stays until the end', async () => {
+  const files = createMessageFiles({
+    desktop: {
+      paths: { ...createFakeDesktop({ userData: folder }).desktop.paths, temp: folder },
+      shell: { openPath: async () => '' } as unknown as MessageFilesPorts['desktop']['shell'],
+    },
+    engine: {
+      supervisor: { ...delivering(PDF), nextRequestId: () => 1 },
+      storeKey: { sealFor: () => cache.seal },
+    } as unknown as MessageFilesPorts['engine'],
+    isReadable: () => true,
+    cloudFiles: { has: () => false } as unknown as MessageFilesPorts['cloudFiles'],
+    changedCopies: { keep: assert.fail },
+    showBox: assert.fail,
+  });
+  const copies = join(folder, 'tavren-mail-open');
+  const left = () => new Set(readdirSync(copies).map((name) => name.split('-').at(-1)));
+  await files.open({ ...REQUEST, filename: 'a.pdf' });
+  await files.open({ ...REQUEST, filename: 'changed.pdf' });
+  await files.open({ ...REQUEST, accountId: 'b', filename: 'b.pdf' });
+  const changed = readdirSync(copies).find((name) => name.endsWith('changed.pdf'))!;
+  appendFileSync(join(copies, changed), ' and a remark');
+  files.forget('a');
+  assert.deepEqual(left(), new Set(['copies', 'b.pdf', 'changed.pdf']));
+  files.forget();
+  assert.deepEqual(left(), new Set(['copies', 'changed.pdf']));
+  assert.doesNotMatch(readFileSync(join(copies, '.tavren-mail-copies'), 'utf8'), /[ab]\.pdf/);
 });
 
 test('copies are swept away, and what somebody changed or unpacked there stays', async () => {

@@ -1,6 +1,7 @@
 /** Opens a file of a message behind the safety gate, or hands its bytes to a page that shows them. */
 import * as z from 'zod';
 import type { AttachmentContentResult, OpenAttachmentResult } from '../../../bridge/attachments.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import { lenientObject, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
 import {
   DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES,
@@ -58,7 +59,7 @@ export interface EngineAttachmentPorts {
 /** What opening a file takes, wherever it came from. */
 export interface OpenPorts {
   /** The system's refusal as text, or the empty text. */
-  openPath(path: string): Promise<string>;
+  openPath(path: string, accountId: AccountId): Promise<string>;
   tempDir: string;
   warnDangerous(typeLabel: string, filename: string): Promise<'save' | 'cancel'>;
   confirmOpen(typeLabel: string, filename: string): Promise<boolean>;
@@ -113,7 +114,7 @@ export async function openEngineAttachment(
 /** Behind the safety gate: nothing dangerous is opened, and the user is asked about what may be. */
 export async function openFetchedFile(
   ports: OpenPorts,
-  request: Pick<EngineOpenRequest, 'attachmentId' | 'filename'>,
+  request: Pick<EngineOpenRequest, 'accountId' | 'attachmentId' | 'filename'>,
   bytes: Uint8Array,
 ): Promise<OpenAttachmentResult> {
   const plan = planAttachmentOpen(request.filename, bytes, `attachment-${request.attachmentId}`);
@@ -135,7 +136,7 @@ export async function openFetchedFile(
     return refuse(written.reason);
   }
   noteCopy(path);
-  const refusal = await ports.openPath(path).catch(() => 'failed');
+  const refusal = await ports.openPath(path, request.accountId).catch(() => 'failed');
   return refusal.trim() ? { ok: false, reason: 'open_failed' } : { ok: true, opened: true, filename };
 }
 

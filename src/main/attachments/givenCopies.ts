@@ -2,7 +2,7 @@
  * Copies of files that other programs get. What they leave as it was goes again; what somebody changed there, or put beside
  * it, is the user's work. So each folder of copies has a list of how they were.
  */
-import { appendFileSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
+import { appendFileSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isUnfinished } from './safeWrite.ts';
 
@@ -34,9 +34,13 @@ function readList(folder: string): Set<string> {
 export const isCopyNamed = (folder: string, start: string): boolean =>
   [...readList(folder)].some((line) => line.startsWith(`["${start}`));
 
-/** One that was changed stays. */
+/** One that was changed stays. Of the others not even the name is left. */
 export function removeCopy(path: string): void {
-  if (readList(dirname(path)).has(describe(path))) rmSync(path);
+  const folder = dirname(path);
+  const list = readList(folder);
+  if (!list.delete(describe(path))) return;
+  rmSync(path);
+  writeFileSync(join(folder, LIST), [...list].join('\n'), { mode: 0o600 });
 }
 
 /**

@@ -65,6 +65,7 @@ export function createAttachmentDrag({ desktop, isReadable, fetchBytes, changedC
   return {
     sweep: () => removeLeftCopies(paths.temp, keep),
     registerChannels: (channels: Channels) => registerAttachmentDragChannels(channels, stager, startFileDrag),
+    forget: (accountId?: AccountId) => stager.forget(accountId),
     /** No copy outlives the program, unless somebody changed it. */
     stop(): void {
       clearInterval(sweeping);

@@ -76,6 +76,10 @@ test('files are handed over in order, each under a name of its own, and a second
   fetched = [];
   assert.deepEqual((await start(stager, three[2]!)).files, [first.files[1]]);
   assert.deepEqual([fetched, staged().length], [[], 3]);
+  stager.forget('theirs');
+  assert.equal(staged().length, 3);
+  stager.forget('mine');
+  assert.deepEqual(staged(), []);
 
   stager.dispose();
   assert.equal(existsSync(folder), false);

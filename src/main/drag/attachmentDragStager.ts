@@ -42,6 +42,7 @@ export interface AttachmentDragDeps extends Pick<SafeWriteOptions, 'chmodFile' |
 
 interface StagedFile {
   key: string;
+  accountId: string;
   path: string;
   sizeBytes: number;
   stagedAt: number;
@@ -137,6 +138,15 @@ export class AttachmentDragStager {
     return removed;
   }
 
+  /** The mail goes that they came with: of one account, or all. */
+  forget(accountId?: string): void {
+    for (const { key, path, accountId: from } of this.#staged.values()) {
+      if (accountId !== undefined && from !== accountId) continue;
+      quietly(() => this.#deps.removeFile(path));
+      this.#staged.delete(key);
+    }
+  }
+
   dispose(): void {
     const folder = this.#folder;
     this.#staged.clear();
@@ -189,7 +199,7 @@ export class AttachmentDragStager {
     const written = await this.#write(folder, item, bytes);
     if (!written.ok) return written;
     this.#deps.noteFile?.(written.path);
-    const file = { key, path: written.path, sizeBytes: bytes.byteLength, stagedAt: 0 };
+    const file = { key, accountId, path: written.path, sizeBytes: bytes.byteLength, stagedAt: 0 };
     this.#staged.set(key, file);
     return handOver(file);
   }

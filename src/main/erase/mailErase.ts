@@ -39,6 +39,8 @@ export interface MailErasePorts {
   forgetConversation(): void;
   /** The senders' pictures. Answers whether all of them are gone. */
   clearPictures(): Promise<boolean>;
+  /** Those that other programs got of mailed files. */
+  clearCopies(): void;
   clearCrashReports(): unknown;
   /** When each mailbox was last in step with its server. */
   forgetSyncTimes(): void;
@@ -154,6 +156,7 @@ export function createMailErase(ports: MailErasePorts) {
       await drafts.clear(storeKey.load().ok ? await drafts.callRoll() : []);
       pendingSends.clear();
     });
+    await attempt('opened attachments', ports.clearCopies);
     await attempt('chat with the assistant', ports.forgetConversation);
     await attempt('pictures of senders', async () => {
       if (!(await ports.clearPictures())) throw new Error('some of them could not be deleted');

@@ -88,6 +88,7 @@ function open(userData = mkdtempSync(join(tmpdir(), 'sign-in-'))) {
     forgetDrafts: async () => {},
     moveDrafts: async () => {},
     forgetPictures: async () => {},
+    forgetCopies() {},
     letters: { isAnyLeaving: () => false, isAnyWaiting: () => false, forgetWaiting: () => {} },
   });
   accounts.registerChannels(desktop.channels);
