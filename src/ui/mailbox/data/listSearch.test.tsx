@@ -9,7 +9,7 @@ import type { ThreadHeader } from '../../../engine/mail.ts';
 import { installTestBridge } from '../../testBridge.ts';
 import type { UnifiedFolderItem } from '../folders/folderModel.ts';
 import type { ListScopeSelection } from '../listScope.ts';
-import { SEARCH_AFTER_MS, useListSearch, type ListSearchRequest } from './listSearch.ts';
+import { NEWS_AFTER_MS, SEARCH_AFTER_MS, useListSearch, type ListSearchRequest } from './listSearch.ts';
 import { searchRequestOf, searchScopeLine, searchScopeOf } from './searchScope.ts';
 
 const A = 'acc:a';
@@ -145,6 +145,31 @@ test('mail in the cloud is searched there, and until it has answered nobody says
   assert.equal(isOver(), false);
   type('boat', { cloudSearch: { ...cloud, term: 'boat' }, loaded: [inCloud('by its text')] });
   assert.deepEqual([ids(), isOver()], ['by its text', true]);
+});
+
+test('mail that comes later joins what was found, also where the server answers only then', async () => {
+  const server = Promise.withResolvers<LiveHybridSearchResult>();
+  let here: ThreadHeader[] = [];
+  answer = ({ localOnly }) => (localOnly ? { headers: here } : server.promise);
+  const { type, ids } = search({ accountIds: [A], loaded: [] });
+  const arrive = async (accountId: string, ...all: ThreadHeader[]) => {
+    here = all;
+    act(() => push(IPC.engineEvent, { event: 'delta', account_id: accountId, added: all, updated: [], removed: [] }));
+    await pass(NEWS_AFTER_MS);
+  };
+  type('code');
+  await pass(SEARCH_AFTER_MS);
+  assert.equal(ids(), '');
+  await arrive(A, mail('first'));
+  assert.equal(ids(), 'first');
+  server.resolve({ headers: [mail('old')] });
+  await pass(0);
+  assert.equal(ids(), 'first old');
+  await arrive(A, mail('first'), mail('second'));
+  assert.equal(ids(), 'first old second');
+  const before = asked.length;
+  await arrive(B, mail('other'));
+  assert.equal(asked.length, before);
 });
 
 test('what was found follows the engine: read, archived, thrown away, taken back, gone', async () => {

@@ -26,6 +26,8 @@ import { useStableRows } from './stableRows.ts';
 import { passesQuery, type ListQuery } from './useFeeds.ts';
 
 export const SEARCH_AFTER_MS = 250;
+/** A first synchronisation has news all the time. */
+export const NEWS_AFTER_MS = 1500;
 
 export interface SearchAnswer {
   term: string;
@@ -65,10 +67,14 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
     run(term: string, scope: ClassicSearchScope): () => void {
       let isWanted = true;
       const scopeKey = scopeKeyOf(scope);
+      const request = searchRequestOf(scope, term);
+      const near = { ...request, localOnly: true };
+      /** With what came since. The server may have been asked before. */
+      let latest: readonly ThreadHeader[] = [];
       const show = ({ headers, serverWarning }: LiveHybridSearchResult) => {
         if (!isWanted) return;
         const before = new Map(snapshot().answer?.headers.map((header) => [header.thread_id, header]));
-        const kept = headers.map((header) => keepSame(before.get(header.thread_id), header));
+        const kept = union(headers, latest).map((header) => keepSame(before.get(header.thread_id), header));
         const binned = new Set(kept.filter(isThrownAway).map(({ thread_id }) => thread_id));
         set({
           answer: { term, scopeKey, headers: kept, gone: new Set(), binned, warning: serverWarning ?? null },
@@ -76,18 +82,40 @@ export function createListSearch({ search, onEngineEvent }: ListSearchPorts) {
         });
       };
       const ask = async () => {
-        const request = searchRequestOf(scope, term);
         // Only a search through one whole mailbox also asks its server, which may take long.
         const isInTwoSteps = !request.folder && !request.accountIds;
-        const whole = isInTwoSteps ? search({ ...request, localOnly: true }).then(show) : undefined;
-        const [near, all] = await Promise.allSettled([whole, search(request)]);
+        const whole = isInTwoSteps ? search(near).then(show) : undefined;
+        const [here, all] = await Promise.allSettled([whole, search(request)]);
         if (all.status === 'fulfilled') show(all.value);
-        else if (isWanted && !(isInTwoSteps && near.status === 'fulfilled')) set({ answer: null, failedTerm: term });
+        else if (isWanted && !(isInTwoSteps && here.status === 'fulfilled')) set({ answer: null, failedTerm: term });
       };
       const timer = setTimeout(() => void ask(), SEARCH_AFTER_MS);
+
+      const takeIn = async () => {
+        news = undefined;
+        // Where it fails, the next news asks again.
+        const found = await search(near).catch(() => undefined);
+        if (!isWanted || !found) return;
+        latest = found.headers;
+        const { answer, failedTerm } = snapshot();
+        if (answer?.term !== term || answer.scopeKey !== scopeKey) return;
+        const headers = union(answer.headers, latest);
+        const added = headers.slice(answer.headers.length);
+        if (added.length === 0) return;
+        const binned = new Set([...answer.binned, ...added.filter(isThrownAway).map(({ thread_id }) => thread_id)]);
+        set({ answer: { ...answer, headers, binned }, failedTerm });
+      };
+      let news: ReturnType<typeof setTimeout> | undefined;
+      const stopHearing = onEngineEvent((event) => {
+        const isNews = event.event === 'delta' && event.added.length + event.updated.length > 0;
+        if (isNews && scope.accountIds.includes(event.account_id))
+          news ??= setTimeout(() => void takeIn(), NEWS_AFTER_MS);
+      });
       return () => {
         isWanted = false;
         clearTimeout(timer);
+        clearTimeout(news);
+        stopHearing();
       };
     },
     /** What was found follows the engine's changes until the function that it returns is called. */
@@ -193,7 +221,7 @@ export function useListSearch(request: ListSearchRequest): ListSearch {
     isOver: (isComplete || hasFailed || scope === null) && (!cloudSearch || (isFoundInCloud && cloudSearch.isOver)),
     warning: isComplete ? answer.warning : null,
     isFromAllFolders: !hasFailed && scope?.folder === null,
-    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : isCut ? `${scopeLine}: the newest ${MOST_FOUND}` : scopeLine,
+    scopeLine: hasFailed ? SEARCH_UNAVAILABLE : isCut ? `${scopeLine}: the newest ${known.length}` : scopeLine,
   };
 }
 
