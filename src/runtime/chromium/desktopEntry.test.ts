@@ -23,6 +23,10 @@ test('mail links of other programs open here, wherever the program lies by now, 
   const iconPath = join(home, 'icon.svg');
   writeFileSync(iconPath, '<svg xmlns="http://www.w3.org/2000/svg"/>');
   const defaultFor = async (type: string) => (await run('xdg-mime', ['query', 'default', type])).output.trim();
+  const others = join(home, 'data', 'applications');
+  mkdirSync(others, { recursive: true });
+  const other = '[Desktop Entry]\nType=Application\nName=Another\nExec=true %u\nMimeType=x-scheme-handler/mailto;\n';
+  writeFileSync(join(others, 'another-mail.desktop'), other);
   const browser = await defaultFor('text/html');
 
   const opened = join(home, 'opened');
@@ -33,7 +37,7 @@ test('mail links of other programs open here, wherever the program lies by now, 
     if (index > 0) renameSync(folders[index - 1]!, folder);
     else {
       mkdirSync(folder);
-      writeFileSync(launcher, `#!/bin/sh\nprintf '%s\n' "$0" "$@" >'${opened}'\n`, { mode: 0o755 });
+      writeFileSync(launcher, `#!/bin/sh\nprintf '%s\n' "$(readlink -f "$0")" "$@" >'${opened}'\n`, { mode: 0o755 });
     }
     const entry = { id: 'harbour-mail', appName: 'Harbour Mail', launcher, iconPath };
     installDesktopEntry(entry, env);

@@ -2,7 +2,7 @@
  * Makes the program known to a Linux desktop, which then shows it among the others, with its icon. Written at each start,
  * so it leads to the program wherever its folder lies by now.
  */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 
@@ -18,9 +18,11 @@ export interface DesktopEntry {
 /** In a text of an entry a backslash begins a special character. */
 const asText = (value: string) => value.replaceAll('\\', '\\\\').replaceAll('\n', '\\n');
 
-/** One argument of a command. Some readers of entries know no quotes, so an ordinary path has none. */
+const needsQuotes = (path: string) => !/^[\w/.+-]+$/.test(path);
+
+/** One argument of a command. */
 function asArgument(value: string): string {
-  const quoted = /^[\w/.+-]+$/.test(value) ? value : `"${value.replaceAll(/["`$\\]/g, '\\$&')}"`;
+  const quoted = needsQuotes(value) ? `"${value.replaceAll(/["`$\\]/g, '\\$&')}"` : value;
   return asText(quoted).replaceAll('%', '%%');
 }
 
@@ -53,6 +55,16 @@ function renew(path: string, content: string) {
   writeFileSync(path, content);
 }
 
+/** Some readers of entries know no quotes: they would start nothing, and give the program's links to another. */
+function withoutQuotes({ id, launcher }: DesktopEntry, applications: string): string {
+  const link = join(applications, `${id}.launcher`);
+  rmSync(link, { force: true });
+  if (!needsQuotes(launcher) || needsQuotes(link)) return launcher;
+  mkdirSync(applications, { recursive: true });
+  symlinkSync(launcher, link);
+  return link;
+}
+
 /**
  * With a `scheme` the program offers itself for its links, and goes on to do so. A desktop without another program for them
  * opens them here from then on, so nothing is offered unasked. Answers the folder of the entries.
@@ -63,6 +75,7 @@ export function installDesktopEntry(entry: DesktopEntry, env: NodeJS.ProcessEnv,
   const path = join(applications, `${entry.id}.desktop`);
   const offered = /^MimeType=(.*)$/m.exec(read(path))?.[1] ?? '';
   renew(join(shared, 'icons', 'hicolor', 'scalable', 'apps', `${entry.id}.svg`), readFileSync(entry.iconPath, 'utf8'));
-  renew(path, entryText(entry, scheme ? `x-scheme-handler/${scheme};` : offered));
+  const launcher = withoutQuotes(entry, applications);
+  renew(path, entryText({ ...entry, launcher }, scheme ? `x-scheme-handler/${scheme};` : offered));
   return applications;
 }
