@@ -27,6 +27,7 @@ export const openingFile = createStore<string | null>(null);
 export async function openFile(row: AttachmentRow): Promise<void> {
   if (openingFile.snapshot() !== null) return;
   openingFile.set(row.id);
+  toasts.dismissAbout(row.id);
   const { accountId, messageId, attachmentId, filename, mime } = row;
   try {
     const answer = await openAttachment({ accountId, messageId, attachmentId, filename, mime });
@@ -34,22 +35,23 @@ export async function openFile(row: AttachmentRow): Promise<void> {
       ...answer,
       filename: answer.filename?.trim() ? answer.filename : filename,
     });
-    toasts[OUTCOME_TOASTS[kind] ?? 'danger'](message);
+    toasts[OUTCOME_TOASTS[kind] ?? 'danger'](message, { about: row.id });
   } catch (error) {
     const words = failureText(error, 'the download failed');
-    toasts.danger(`Couldn’t open “${filename}” — ${fileFailureCause(words) ?? words}.`);
+    toasts.danger(`Couldn’t open “${filename}” — ${fileFailureCause(words) ?? words}.`, { about: row.id });
   } finally {
     openingFile.set(null);
   }
 }
 
-export async function saveFile({ accountId, messageId, attachmentId, filename }: AttachmentRow): Promise<void> {
+export async function saveFile({ id, accountId, messageId, attachmentId, filename }: AttachmentRow): Promise<void> {
+  toasts.dismissAbout(id);
   const answer = await getBridge()
     .live.saveMessageAttachment({ accountId, messageId, attachmentId, filename })
     .catch((error) => ({ ok: false, reason: failureText(error, '') }) as const);
   if (answer.ok) toasts.success(`Saved ${savedPlace([answer.path])}.`);
   else if (answer.reason !== 'canceled') {
-    toasts.danger(`Couldn’t save “${filename}”. ${exportFailureText(answer.reason)}`);
+    toasts.danger(`Couldn’t save “${filename}”. ${exportFailureText(answer.reason)}`, { about: id });
   }
 }
 

@@ -125,13 +125,15 @@ test('all files of the conversation are saved, and it is said which are not', as
   assert.deepEqual(asked, [['letter plan', 'answer plan', 'answer map']]);
   const gone = ['map.png', 'plan (2).png'].map((filename) => ({ filename, reason: 'offline: no route' }));
   await exporting(messages, save(gone)).onSaveAllAttachments!();
+  const notSaved = 'map.png, plan (2).png not saved. The mail server can’t be reached, and only it has this.';
+  assert.equal(told().at(-1), `danger: ${notSaved}`);
+  // The next try takes its place.
   const late = message('late', { body_html: null, body_text: null });
   await exporting([LETTER, late], save([])).onSaveAllAttachments!();
   const isSaved = 'success: Saved plan.png in d.';
   assert.deepEqual(told(), [
     isSaved,
     isSaved,
-    'danger: map.png, plan (2).png not saved. The mail server can’t be reached, and only it has this.',
     isSaved,
     `danger: Files of ${late.fromName}’s message (${late.time}) not saved. Not all of it has arrived yet. Try again in a moment.`,
   ]);
@@ -160,17 +162,20 @@ test('what is exported is the message that the user is in or was led to, else th
   assert.equal(told().at(-1), 'success: Saved Boats.pdf in Documents.');
 });
 
-test('a failure names what failed; of a message that was saved in part it is said what is missing', async () => {
+test('a failure names what failed until the next try; of a message that was saved in part it is said what is missing', async () => {
   const answers = [
     { ok: false, reason: "EACCES: permission denied, open '/home/ann/a.eml'" },
     { ok: true, path: '/d/a.eml', partial: ['plan.pdf'] },
     { ok: false, reason: 'canceled', canceled: true },
   ] as const;
-  for (const answer of answers)
+  const last: (string | undefined)[] = [];
+  for (const answer of answers) {
     await exporting([LETTER], { saveMessageAsEml: async () => answer as never }).onSaveAsEml!();
+    last.push(told().at(-1));
+  }
+  assert.equal(last[0], 'danger: Couldn’t save “Boats” as .eml. You may not write there. Choose another folder.');
   await exporting([LETTER], { saveMessageAsEml: () => Promise.reject(new Error('/home/ann/a.eml')) }).onSaveAsEml!();
   assert.deepEqual(told(), [
-    'danger: Couldn’t save “Boats” as .eml. You may not write there. Choose another folder.',
     'danger: Saved a.eml in d. Missing in it: plan.pdf.',
     'danger: Couldn’t save “Boats” as .eml. The export did not work. Please try again.',
   ]);

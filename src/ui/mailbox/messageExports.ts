@@ -208,6 +208,7 @@ export function messageExports({ live, preparation }: MessageExportPorts, thread
 const telling = (failure: string, run: () => Promise<ExportOutcome>) => async (): Promise<void> => {
   // The dialog takes a moment, and who is about to name a file in it may type already.
   typedAhead.interrupt();
+  toasts.dismissAbout(failure);
   let outcome: ExportOutcome;
   try {
     outcome = await run();
@@ -226,5 +227,8 @@ const telling = (failure: string, run: () => Promise<ExportOutcome>) => async ()
   }
   if (notice) toasts.success(notice);
   // Files that were not saved are named by then.
-  if (text) toasts.danger('saved' in outcome ? text : `${failure} ${text}`, { durationMs: LONG_ENOUGH_TO_READ_MS });
+  if (text) {
+    const words = 'saved' in outcome ? text : `${failure} ${text}`;
+    toasts.danger(words, { about: failure, durationMs: LONG_ENOUGH_TO_READ_MS });
+  }
 };

@@ -20,6 +20,8 @@ export interface ToastInput {
   action?: ToastAction;
   /** Infinity keeps the toast until it is dismissed. */
   durationMs?: number;
+  /** What was tried. Whoever tries it again is past this word on it. */
+  about?: string;
 }
 
 export interface Toast {
@@ -28,11 +30,12 @@ export interface Toast {
   readonly message: string;
   readonly undo?: ToastUndo;
   readonly action?: ToastAction;
+  readonly about?: string;
   readonly createdAt: number;
   readonly expiresAt: number;
 }
 
-type ToastOptions = Pick<ToastInput, 'undo' | 'action' | 'durationMs'>;
+type ToastOptions = Pick<ToastInput, 'undo' | 'action' | 'durationMs' | 'about'>;
 
 export const DEFAULT_TOAST_MS = 5_000;
 export const DEFAULT_UNDO_WINDOW_MS = 8_000;
@@ -51,13 +54,13 @@ function createToasts() {
     return toast;
   }
 
-  function show({ message, variant = 'info', undo, action, durationMs }: ToastInput): string {
+  function show({ message, variant = 'info', undo, action, durationMs, about }: ToastInput): string {
     lastNumber += 1;
     const id = `toast-${lastNumber}`;
     const wantedMs = durationMs ?? (undo || action ? DEFAULT_UNDO_WINDOW_MS : DEFAULT_TOAST_MS);
     const shownMs = Number.isFinite(wantedMs) ? Math.max(0, wantedMs) : Infinity;
     const createdAt = Date.now();
-    set([...snapshot(), { id, variant, message, undo, action, createdAt, expiresAt: createdAt + shownMs }]);
+    set([...snapshot(), { id, variant, message, undo, action, about, createdAt, expiresAt: createdAt + shownMs }]);
     if (shownMs !== Infinity) expiries.set(id, setTimeout(remove, shownMs, id));
     return id;
   }
@@ -71,6 +74,9 @@ function createToasts() {
     danger: (message: string, options?: ToastOptions) => show({ ...options, message, variant: 'danger' }),
     /** Takes a toast away without running its undo. */
     dismiss: (id: string): void => void remove(id),
+    dismissAbout(what: string): void {
+      for (const { id, about } of snapshot()) if (about === what) remove(id);
+    },
     /** Runs a toast's undo once. Whoever offered it reports a failed undo; here nobody could. */
     undo(id: string): void {
       const undo = remove(id)?.undo;
