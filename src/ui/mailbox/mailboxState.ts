@@ -34,13 +34,10 @@ export interface MailboxState {
   open: OpenThread | null;
 }
 
+const AT_FIRST: MailboxState = { accountFilter: null, selection: null, term: '', open: null };
+
 export function createMailboxState() {
-  const { snapshot, subscribe, set } = createStore<MailboxState>({
-    accountFilter: null,
-    selection: null,
-    term: '',
-    open: null,
-  });
+  const { snapshot, subscribe, set } = createStore(AT_FIRST);
   const change = (part: Partial<MailboxState>) => {
     const before = snapshot();
     const isNew = Object.entries(part).some(([name, value]) => before[name as keyof MailboxState] !== value);
@@ -54,6 +51,7 @@ export function createMailboxState() {
     noteRename: (rename: FolderRename) => void (lastRename = rename),
     open: (open: OpenThread) => change({ open }),
     close: () => change({ open: null }),
+    beginAnew: () => change(AT_FIRST),
     search: (term: string) => change({ term }),
     select: (selection: ListScopeSelection | null) => change({ selection, term: '' }),
 

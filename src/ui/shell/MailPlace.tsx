@@ -1,4 +1,5 @@
 /** What lies below everything: the mail, or the connected mailboxes. */
+import { useEffect } from 'react';
 import { AccountHealthBanner } from '../accountStatus/accountStatus.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { AccountsOfPage } from '../accountsHub/AccountsView.tsx';
@@ -7,6 +8,7 @@ import { requestCompose } from '../composer/composeBus.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { later } from '../later.tsx';
 import { ClassicView } from '../mailbox/ClassicView.tsx';
+import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import type { FirstRun } from '../onboarding/firstRun.ts';
 import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
@@ -26,6 +28,14 @@ export interface MailPlaceProps {
 
 export function MailPlace({ go, letters, firstRun }: MailPlaceProps) {
   const { accounts, activeAccountId, accountsLoadState } = useAccounts();
+  const isWithoutMail = accountsLoadState.kind === 'ready' && accounts.length === 0;
+  // The last mailbox takes along what the window knew of it, and what was looked for in it.
+  useEffect(() => {
+    if (!isWithoutMail) return;
+    mailboxOfPage().state.beginAnew();
+    loadedHeaders.set([]);
+    unreadMail.set(0);
+  }, [isWithoutMail]);
   if (!go.showsMail) {
     // An empty window for a moment, rather than one that the introduction covers at once.
     if (firstRun !== 'over' && accountsLoadState.kind !== 'loading') return null;

@@ -17,6 +17,7 @@ import { navBus } from '../commandBar/navBus.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
+import { unreadMail } from './loadedHeaders.ts';
 import { Shell } from './Shell.tsx';
 
 const mailDrawn = vi.hoisted(() => vi.fn<() => void>());
@@ -251,8 +252,13 @@ test('the keyboard stays with the list when a mailbox is removed, and with what 
   await openShell(['ada', 'bob']);
   await remove('ada');
   await waitFor(() => assert.equal(focused(), 'Mailboxes'));
+  act(() => {
+    unreadMail.set(3);
+    mailboxOfPage().state.search('boats');
+  });
   await remove('bob');
   await waitFor(() => assert.equal(focused(), 'No mailbox connected yet'));
+  assert.deepEqual([unreadMail.snapshot(), mailboxOfPage().state.snapshot().term], [0, '']);
 });
 
 test('a click on a notification leads to its conversation, out of another place and another mailbox', async () => {
