@@ -1,21 +1,30 @@
 /** Erases the mail that is stored on this device, at its user's word. */
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { eraseMail } from '../eraseMail.ts';
 
 const LABEL = 'Erase all local mail data';
-const ERASED = 'Local mail data erased. Tavren Mail is restarting; saved account credentials remain.';
+const ERASED = 'Local mail data erased.';
+const RESTARTING = `${ERASED} Tavren Mail is restarting; saved account credentials remain.`;
+/** By then mail comes again, or there is no mailbox from which it could. */
+const RESTARTED_AFTER_MS = 5000;
 
 export function DataSection() {
   const [isBusy, setBusy] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (message !== RESTARTING) return undefined;
+    const timer = setTimeout(() => setMessage(ERASED), RESTARTED_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [message]);
 
   async function run(): Promise<void> {
     if (isBusy) return;
     setBusy(true);
     setMessage(null);
     const { ok, error = null } = await eraseMail();
-    setMessage(ok ? ERASED : error);
+    setMessage(ok ? RESTARTING : error);
     setBusy(false);
   }
 
