@@ -56,7 +56,7 @@ const written = (messages: number) => ({
 
 test('an export ends with the engine’s own count, and hears of no other export', async () => {
   const { deps, sent, listeners, progress, proposed, say, begun, armed } = setup();
-  const result = exportMailbox(deps, { accountId: ' acct-a ', folder: 'Work/2030\\b' });
+  const result = exportMailbox(deps, { accountId: ' acc:a ', folder: 'Work/2030\\b' });
   await begun();
   say({ ...written(9), request_id: 8 });
   say(written(1));
@@ -64,10 +64,10 @@ test('an export ends with the engine’s own count, and hears of no other export
   say(FINISHED);
   assert.deepEqual(await result, { ok: true, path: PATH, messages: 2, bytesWritten: 240, bodiesMissing: 1 });
   assert.deepEqual(sent, [
-    { command: 'export_mbox', request_id: 7, account_id: 'acct-a', folder: 'Work/2030\\b', dest_path: PATH },
+    { command: 'export_mbox', request_id: 7, account_id: 'acc:a', folder: 'Work/2030\\b', dest_path: PATH },
   ]);
   assert.deepEqual(progress, [{ messagesWritten: 1, messagesTotal: 2, bytesWritten: 120 }]);
-  assert.deepEqual([proposed, listeners.size, armed()], [['acct-a-Work-2030-b.mbox'], 0, 2]);
+  assert.deepEqual([proposed, listeners.size, armed()], [['acc-a-Work-2030-b.mbox'], 0, 2]);
 });
 
 const refused = (reason: string) => ({ ok: false, reason });

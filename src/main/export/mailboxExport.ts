@@ -43,8 +43,8 @@ export interface ExportIpcDeps {
 const refuse = (reason: string) =>
   reason === 'canceled' ? ({ ok: false, reason, canceled: true } as const) : ({ ok: false, reason } as const);
 
-/** With them, the file would lie in another folder. Linux alone takes a colon for a letter like any other. */
-const SEPARATORS = process.platform === 'linux' ? /[\\/]/g : /[\\/:]/g;
+/** With a slash the file would lie in another folder, and a memory stick takes none of the others. */
+const NOT_IN_A_NAME = /[\\/"<>:|?*]/g;
 
 const EXPORT_REQUEST = z.object({ accountId: trimmedText, folder: trimmedText });
 
@@ -57,7 +57,7 @@ export async function exportMailbox(deps: ExportIpcDeps, input: unknown): Promis
   const folder = request.folder || null;
   const place = await chooseFile(deps.dialog, {
     title: 'Export mailbox',
-    defaultPath: `${accountId}${folder === null ? '' : `-${folder}`}.mbox`.replace(SEPARATORS, '-'),
+    defaultPath: `${accountId}${folder === null ? '' : `-${folder}`}.mbox`.replace(NOT_IN_A_NAME, '-'),
     filters: [{ name: 'mbox', extensions: ['mbox'] }],
   });
   if (!place.ok) return place;
