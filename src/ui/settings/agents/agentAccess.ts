@@ -90,6 +90,16 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
     void status.look();
   }
 
+  async function movePort(port: number): Promise<void> {
+    const answer = await bridge()
+      .setPort(port)
+      .catch(() => null);
+    if (answer && 'ok' in answer) return fail(answer.error || 'Could not change the port.');
+    if (answer) status.set(answer);
+    await persist({ ...stored(), port: sanitizeAgentPort(answer?.port ?? port) });
+    if (!answer) void status.look();
+  }
+
   return {
     snapshot: state.snapshot,
     subscribe: state.subscribe,
@@ -137,16 +147,14 @@ export function createAgentAccess(bridge: () => AgentAccessBridge, settings: Set
     /** As it was typed. */
     takePort: (text: string) =>
       inTurn(async () => {
-        const port = sanitizeAgentPort(Number.parseInt(text, 10));
-        if (port === stored().port) return;
+        const wanted = Number.parseInt(text, 10);
+        const port = sanitizeAgentPort(wanted);
+        const isNew = port !== stored().port;
+        if (!isNew && port === wanted) return;
         change({ fault: null });
-        const answer = await bridge()
-          .setPort(port)
-          .catch(() => null);
-        if (answer && 'ok' in answer) return fail(answer.error || 'Could not change the port.');
-        if (answer) status.set(answer);
-        await persist({ ...stored(), port: sanitizeAgentPort(answer?.port ?? port) });
-        if (!answer) void status.look();
+        if (isNew) await movePort(port);
+        if (port === wanted || state.snapshot().fault) return;
+        fail(`Only a port from 1024 to 65535 can be used, so it is ${port} now.`);
       }),
   };
 }

@@ -147,7 +147,10 @@ test('a port is taken as it may be, once, and keeps no click on the switch waiti
     return portField().value;
   };
   assert.deepEqual([await type('7326'), await type('80'), asked.length], ['7326', '7326', 0]);
+  const replaced = 'Only a port from 1024 to 65535 can be used, so it is 7326 now.';
+  assert.equal(screen.getByRole('alert').textContent, replaced);
   assert.equal(await type('65535'), '65535');
+  assert.equal(screen.queryByRole('alert'), null);
   assert.deepEqual(asked, [65_535, { ...OFF, port: 65_535 }]);
   fireEvent.change(portField(), { target: { value: '1024' } });
   await act(async () => {
