@@ -59,7 +59,13 @@ for (const [name, open] of Object.entries(files)) {
 }
 
 test('mail, drafts and waiting changes of version 0.1 are there in this one', () => {
-  const { db } = openStore(unpack('store-0.1'), KEY);
+  const path = unpack('store-0.1');
+  const earlier = openKeyed(path, KEY);
+  earlier.exec(`INSERT INTO contact (account_id, contact_id, source, display_name, words, details_json) VALUES
+    ('a', 'mail:x@evil.example', 'learned-from-mail', 'boss@work.example', ' boss@work.example x@evil.example',
+      '{"emails":["x@evil.example"]}')`);
+  earlier.close();
+  const { db } = openStore(path, KEY);
   const { db: queue } = openQueueDatabase(unpack('queue-0.1'), KEY);
   const found = searchLocal(createSql(db), 'boats', null, 5).map(({ subject }) => subject);
   const rows = (from: KeyedDatabase, sql: string) => from.prepare(sql).pluck().all();
@@ -67,7 +73,7 @@ test('mail, drafts and waiting changes of version 0.1 are there in this one', ()
     {
       faults: disagreements(db),
       found,
-      contacts: rows(db, 'SELECT display_name FROM contact ORDER BY 1'),
+      contacts: rows(db, 'SELECT coalesce(display_name, words) FROM contact ORDER BY 1'),
       drafts: rows(queue, 'SELECT CAST(rfc822 AS TEXT) FROM draft'),
       changes: rows(queue, `SELECT task_json ->> 'op' FROM change ORDER BY op_id`),
       imported: rows(queue, 'SELECT length(rfc822) > 100 FROM imported JOIN imported_source USING (uid)'),
@@ -75,7 +81,7 @@ test('mail, drafts and waiting changes of version 0.1 are there in this one', ()
     {
       faults: [],
       found: ['The harbour'],
-      contacts: ['Ann', 'Bea Typed'],
+      contacts: [' x@evil.example', 'Ann', 'Bea Typed'],
       drafts: ['Subject: Half written\r\n\r\nDear Ann'],
       changes: ['set_starred', 'archive'],
       imported: [1],

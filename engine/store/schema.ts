@@ -5,6 +5,7 @@
  * is the engine's own. `layout.ts` tells how a table is changed.
  */
 import type { Layout } from './layout.ts';
+import { unlearnPosedNames } from './posedNames.ts';
 
 export const SCHEMA_VERSION = 13;
 
@@ -469,5 +470,7 @@ export const STORE_LAYOUT: Layout = {
       CREATE TRIGGER bounce_went AFTER DELETE ON message BEGIN
         DELETE FROM bounce WHERE message_row = old.row_id;
       END`,
+    // Nobody is offered under the address of somebody else.
+    16: unlearnPosedNames,
   },
 };
