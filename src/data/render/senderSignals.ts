@@ -24,7 +24,8 @@ export function parseAuthenticationResults(header: string | null | undefined): A
 export function isSpoofedDisplayName(displayName: string | null | undefined, email: string): boolean {
   // Wide letters look like others, and so does an "@".
   const name = (displayName ?? '').normalize('NFKC').toLowerCase();
-  const posed = name.match(/[^\s<>"'()[\],;:]+@[^\s<>"'()[\],;:]+\.[^\s<>"'()[\],;:]+/g) ?? [];
+  // Word by word: a name may be as long as its sender likes.
+  const posed = name.split(/[\s<>"'()[\],;:]+/).filter((word) => /.@[^@]*[^@.]\.[^@.]/.test(word));
   return posed.some((address) => address !== email.trim().toLowerCase());
 }
 
