@@ -92,16 +92,19 @@ function faultInPage(path: string, target: string): string | undefined {
 /**
  * Of all pure code the engine shares the wire records, the first looks at their values, the rules of the trust record that
  * rides on them, how headers are written, what a letter shows of its own files, what a file is by its first bytes, how much an
- * event may say, how calendar files are read, where a text can be cut, and how changes of the same thing wait for each other.
+ * event may say, how calendar files are read, where a text can be cut, how changes of the same thing wait for each other, and
+ * which names pose as somebody else's address.
  */
 const ENGINE_SHARES = [
   'bridge/values.ts',
   'src/engine/',
+  'src/data/render/senderSignals.ts',
   'src/shared/accountTrust.ts',
   'src/shared/beginningOf.ts',
   'src/shared/calendarLimits.ts',
   'src/shared/contentIds.ts',
   'src/shared/fileSignatures.ts',
+  'src/shared/readInOrder.ts',
   'src/shared/turns.ts',
   'src/pim/addresses.ts',
   'src/pim/headers.ts',

@@ -165,6 +165,11 @@ export function selectWords(field: HTMLInputElement | null | undefined): void {
   if (field && field === document.activeElement) field.select();
 }
 
+/** An editor that has just got the focus shows its cursor where it stood. */
+export function restoreCursor(editor: Focusable & { hasFocus(): boolean }): void {
+  if (editor.hasFocus()) editor.focus();
+}
+
 /** What goes away, by whomever, leaves the focus to `heir` if it has it. */
 export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
   const isLeft = leaving?.contains(document.activeElement) === true;

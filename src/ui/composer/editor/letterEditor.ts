@@ -6,7 +6,7 @@ import { Selection, type EditorState } from '@tiptap/pm/state';
 import { plainTextToEditorHtml } from '../../../shared/compose/plainText.ts';
 import { escapeHtml } from '../../../shared/escapeHtml.ts';
 import { createStore } from '../../createStore.ts';
-import { moveFocus } from '../../focus.ts';
+import { moveFocus, restoreCursor } from '../../focus.ts';
 import { createAddedWords, type FollowWords } from './addedWords.ts';
 import { refusePictureFile } from './bodyRules.ts';
 import { fitPicture, type LetterPicture } from './fittedPicture.ts';
@@ -224,7 +224,7 @@ export function createLetterEditor(options: LetterEditorOptions) {
           if (deletesWords(event)) view.dispatch(closeHistory(view.state.tr));
         },
         // By itself the editor puts the cursor back a moment later, and what is typed until then stands before all else.
-        focus: (view) => view.focus(),
+        focus: restoreCursor,
       },
       handlePaste(view, { clipboardData }, slice) {
         const files = clipboardData ? pastedFiles(clipboardData) : [];
