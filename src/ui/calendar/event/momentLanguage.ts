@@ -25,13 +25,15 @@ export interface WrittenMoment extends TimeWord {
 export type MomentLanguage = ReturnType<typeof createMomentLanguage>;
 
 /** In Thai or Tamil a mark is a letter of its own, without which January is March. */
-const ACCENTS = /[\u0300-\u036f\u0591-\u05c7\u064b-\u065f\u0670\p{Cf}]/gu;
+const ACCENTS = /[\u0300-\u036f\u0591-\u05c7\u064b-\u065f\u0670]/gu;
 
-/** Case and accents make no difference to what is meant, nor do the figures of an Arabic keyboard. */
+const withoutAccents = (text: string): string => text.replace(ACCENTS, '');
+
+/** Case makes no difference to what is meant, nor do the figures of an Arabic keyboard. */
 export const plainly = (text: string): string =>
   text
     .normalize('NFKD')
-    .replace(ACCENTS, '')
+    .replace(/\p{Cf}/gu, '')
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (figure) => String(figure.charCodeAt(0) & 15))
     .toLowerCase()
     .trim();
@@ -49,11 +51,9 @@ const formatOf = (locale: string | undefined, options: Intl.DateTimeFormatOption
   });
 
 function addWords(words: Map<string, TimeWord>, locale: string | undefined): void {
-  const add = (name: string, meaning: TimeWord) => {
-    const word = wordOf(name);
-    // Some languages only count their months and days. Those are read as numbers.
-    if (!/\d/.test(word)) words.set(word, { ...words.get(word), ...meaning });
-  };
+  const names: [word: string, meaning: TimeWord][] = [];
+  // Some languages only count their months and days. Those are read as numbers.
+  const add = (name: string, meaning: TimeWord) => /\d/.test(plainly(name)) || names.push([wordOf(name), meaning]);
   const addPart = (type: string, options: Intl.DateTimeFormatOptions, ms: number, meaning: TimeWord) => {
     const part = formatOf(locale, options)
       .formatToParts(ms)
@@ -76,6 +76,10 @@ function addWords(words: Map<string, TimeWord>, locale: string | undefined): voi
     const name = relative.format(daysAhead, 'day');
     if (!/\d/.test(name)) add(name.split(' ').at(-1)!, { daysAhead });
   }
+  const merge = (word: string, meaning: TimeWord) => words.set(word, { ...words.get(word), ...meaning });
+  for (const [word, meaning] of names) merge(withoutAccents(word), meaning);
+  // In Slovak "st" is a Wednesday and "št" a Thursday.
+  for (const [word, meaning] of names) merge(word, meaning);
 }
 
 /** Words that only hold a date together, such as "at", "de" and "Uhr". */
@@ -87,7 +91,7 @@ function fillersIn(locale: string | undefined): string[] {
       .formatToParts(SOME_SUNDAY)
       .flatMap(({ type, value }) => (type === 'literal' ? value : [])),
   );
-  return [...literals, ...ahead].flatMap((text) => plainly(text).match(/[\p{L}\p{M}]+/gu) ?? []);
+  return [...literals, ...ahead].flatMap((text) => withoutAccents(plainly(text)).match(/[\p{L}\p{M}]+/gu) ?? []);
 }
 
 const asPattern = (text: string): string =>
@@ -161,8 +165,9 @@ export function createMomentLanguage(locale?: string) {
 
     /** Null for a word that means nothing here, or more than one thing. */
     wordMeaning(word: string): TimeWord | null {
-      const exact = words.get(wordOf(word));
-      if (exact || fillers.has(wordOf(word))) return exact ?? {};
+      const plainest = withoutAccents(wordOf(word));
+      const exact = words.get(wordOf(word)) ?? words.get(plainest);
+      if (exact || fillers.has(plainest)) return exact ?? {};
       if (word.length < 3) return null;
       const meanings = [...words].filter(([name]) => name.startsWith(word)).map(([, meaning]) => meaning);
       const [first, ...others] = new Set(meanings.map((meaning) => JSON.stringify(meaning)));

@@ -49,6 +49,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['sv', 'i morgon 9', '2025-10-09T09:00'],
   ['pl', '3 listopada', '2025-11-03T13:00'],
   ['hu', '2025. 11. 3. 9:00', '2025-11-03T09:00'],
+  ['sk', 'st 9', '2025-10-15T09:00'],
 
   ['en-GB', '31 feb', null],
   ['en-GB', '25:00', null],
