@@ -62,6 +62,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
 
   ['en-GB', '14', '2025-10-11T14:00', { isEnd: true, from: '2025-10-10T22:00' }],
   ['en-GB', '23', '2025-10-10T23:00', { isEnd: true, from: '2025-10-10T22:00' }],
+  ['en-GB', '23:45', '2025-10-10T23:45', { isEnd: true, from: '2025-10-10T23:00', value: '2025-10-11T00:00' }],
   ['en-GB', 'sun 12', '2025-11-02T12:00', { isEnd: true, from: '2025-10-31T22:00' }],
   ['en-GB', '30.10. 9', '2025-10-30T09:00', { isEnd: true, from: '2025-10-31T22:00' }],
   ['en-GB', '30th 9', '2025-10-30T09:00', { isEnd: true, from: '2025-10-31T22:00' }],

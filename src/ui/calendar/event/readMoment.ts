@@ -128,14 +128,16 @@ function readLoosely(text: string, isWholeDay: boolean, language: MomentLanguage
 }
 
 /** Null for a day that no calendar has. */
-function dateOf(wanted: WrittenMoment, time: string, { value, now, from, isEnd }: MomentContext): string | null {
+function dateOf(wanted: WrittenMoment, time: string, context: MomentContext): string | null {
+  const { value, now, from, isEnd, isWholeDay } = context;
   const { daysAhead, day, month, year, weekday } = wanted;
   if (daysAhead !== undefined) return shiftDayKey(now.slice(0, 10), daysAhead);
   if (day === undefined && month !== undefined) return null;
   if (day === undefined && weekday === undefined) {
-    const shown = (value || now).slice(0, 10);
-    if (!isEnd || `${shown}T${time}` >= from) return shown;
-    return shiftDayKey(from.slice(0, 10), time < from.slice(11) ? 1 : 0);
+    const [firstDay, firstTime] = from.split('T') as [string, string];
+    // Only an event that lasts longer than a day keeps the day of its end.
+    if (!isEnd || isWholeDay || value >= `${shiftDayKey(firstDay, 1)}T${firstTime}`) return (value || now).slice(0, 10);
+    return shiftDayKey(firstDay, time < firstTime ? 1 : 0);
   }
   if (year !== undefined) {
     const date = [digits(year, 4), digits(month ?? 0), digits(day ?? 0)].join('-');
