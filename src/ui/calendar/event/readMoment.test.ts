@@ -59,6 +59,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', 'soon', null],
   ['en-GB', '9 10 11', null],
   ['en-GB', '9-10', null],
+  ['en-GB', 'tue 15 oct', null],
 
   ['en-GB', '14', '2025-10-11T14:00', { isEnd: true, from: '2025-10-10T22:00' }],
   ['en-GB', '23', '2025-10-10T23:00', { isEnd: true, from: '2025-10-10T22:00' }],
@@ -72,6 +73,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', '16', '2025-10-12T16:00', { isEnd: true, from: '2025-10-10T22:00', value: '2025-10-12T10:00' }],
   ['en-GB', '14', '2025-10-14', { isWholeDay: true, value: '2025-10-10' }],
   ['en-GB', 'mon', '2025-10-13', { isWholeDay: true, value: '2025-10-10' }],
+  ['de', 'Dienstag 15', null, { isWholeDay: true, value: '2025-10-10' }],
   ['en-GB', '14:00', null, { isWholeDay: true, value: '2025-10-10' }],
   ['en-GB', 'fri', '2025-10-10T09:00', { value: '' }],
 ];

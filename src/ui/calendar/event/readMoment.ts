@@ -128,11 +128,11 @@ function readLoosely(text: string, isWholeDay: boolean, language: MomentLanguage
 }
 
 /** Null for a day that no calendar has. */
-function dateOf(wanted: WrittenMoment, time: string, context: MomentContext): string | null {
+function nearestDate(wanted: WrittenMoment, time: string, context: MomentContext): string | null {
   const { value, now, from, isEnd, isWholeDay } = context;
   const { daysAhead, day, month, year, weekday } = wanted;
-  if (daysAhead !== undefined) return shiftDayKey(now.slice(0, 10), daysAhead);
   if (day === undefined && month !== undefined) return null;
+  if (daysAhead !== undefined) return day === undefined ? shiftDayKey(now.slice(0, 10), daysAhead) : null;
   if (day === undefined && weekday === undefined) {
     const [firstDay, firstTime] = from.split('T') as [string, string];
     // Only an event that lasts longer than a day keeps the day of its end.
@@ -164,15 +164,22 @@ function dateOf(wanted: WrittenMoment, time: string, context: MomentContext): st
   return null;
 }
 
+/** Null also for a weekday on which the date beside it does not fall. */
+function dateOf(wanted: WrittenMoment, time: string, context: MomentContext): string | null {
+  const date = nearestDate(wanted, time, context);
+  const { weekday } = wanted;
+  return date && (weekday === undefined || weekday === new Date(date).getUTCDay()) ? date : null;
+}
+
 /** Whoever changes "Fri" to "Sat" and leaves the date beside it wants the Saturday after it. */
 function withChangedWeekday(written: WrittenMoment, { value }: MomentContext): WrittenMoment {
   const { weekday, year, month, day } = written;
   const shown = value.slice(0, 10);
   const isOtherDate = [year, month, day].some((part, at) => part !== Number(shown.split('-')[at]));
-  if (isOtherDate || weekday === undefined) return written;
+  if (isOtherDate || weekday === undefined) return { ...written, weekday: undefined };
   const daysOn = (weekday - new Date(shown).getUTCDay() + 7) % 7;
   const [nextYear, nextMonth, nextDay] = shiftDayKey(shown, daysOn).split('-').map(Number);
-  return { ...written, year: nextYear, month: nextMonth, day: nextDay };
+  return { ...written, weekday: undefined, year: nextYear, month: nextMonth, day: nextDay };
 }
 
 /** Null for what nobody could be sure about. */
