@@ -53,7 +53,7 @@ const formatOf = (locale: string | undefined, options: Intl.DateTimeFormatOption
 function addWords(words: Map<string, TimeWord>, locale: string | undefined): void {
   const names: [word: string, meaning: TimeWord][] = [];
   // Some languages only count their months and days. Those are read as numbers.
-  const add = (name: string, meaning: TimeWord) => /\d/.test(plainly(name)) || names.push([wordOf(name), meaning]);
+  const add = (name: string, meaning: TimeWord) => /^\d/.test(plainly(name)) || names.push([wordOf(name), meaning]);
   const addPart = (type: string, options: Intl.DateTimeFormatOptions, ms: number, meaning: TimeWord) => {
     const part = formatOf(locale, options)
       .formatToParts(ms)
@@ -62,7 +62,9 @@ function addWords(words: Map<string, TimeWord>, locale: string | undefined): voi
   };
   for (const style of ['long', 'short'] as const) {
     for (let weekday = 0; weekday < 7; weekday++) {
-      addPart('weekday', { weekday: style }, SOME_SUNDAY + weekday * DAY_MS, { weekday });
+      const ms = SOME_SUNDAY + weekday * DAY_MS;
+      addPart('weekday', { weekday: style }, ms, { weekday });
+      addPart('weekday', { weekday: style, day: 'numeric', month: 'numeric' }, ms, { weekday });
     }
     for (let month = 1; month <= 12; month++) {
       const ms = Date.UTC(2023, month - 1, 1);
@@ -92,6 +94,32 @@ function fillersIn(locale: string | undefined): string[] {
       .flatMap(({ type, value }) => (type === 'literal' ? value : [])),
   );
   return [...literals, ...ahead].flatMap((text) => withoutAccents(plainly(text)).match(/[\p{L}\p{M}]+/gu) ?? []);
+}
+
+type Counted = [pattern: RegExp, part: 'year' | 'month' | 'day' | 'hour'];
+
+const LETTER = '[\\p{L}\\p{M}]';
+
+/** Numbers beside which a word says what they count, hours with their minutes: "5日", "9.30 Uhr", "kl. 9.10". */
+function countedIn(locale: string | undefined): Counted[] {
+  const counted: Counted[] = [];
+  const add = (part: Counted[1], pattern: string) => counted.push([new RegExp(pattern, 'uy'), part]);
+  for (const part of ['year', 'month', 'day', 'hour'] as const) {
+    const written = plainly(formatOf(locale, { [part]: 'numeric' }).format(SOME_SUNDAY));
+    const [, gap, name] = new RegExp(`^\\d+(\\s*)(${LETTER}+)`, 'u').exec(written) ?? [];
+    if (!name) continue;
+    // Only a word that touches its number may touch the next word too.
+    const word = `\\s*${name}${gap && `(?!${LETTER})`}`;
+    if (part === 'hour') {
+      add(part, `(\\d{1,2})[.:](\\d\\d)${word}`);
+      add(part, `(\\d{1,2})${word}(?:\\s*(\\d\\d)(?![\\d.:/-]|${word}))?`);
+    } else add(part, `(\\d{1,4})${word}`);
+  }
+  const parts = formatOf(locale, { dateStyle: 'full', timeStyle: 'short' }).formatToParts(SOME_SUNDAY);
+  const beforeHour = plainly(parts[parts.findIndex(({ type }) => type === 'hour') - 1]?.value ?? '');
+  const [at] = new RegExp(`${LETTER}+(?=[\\s.]*$)`, 'u').exec(beforeHour) ?? [];
+  if (at) add('hour', `(?<=(?<!${LETTER})${at}[\\s.]+)(\\d{1,2})(?:\\.(\\d\\d))?(?=\\s*(?:,|$))`);
+  return counted;
 }
 
 const asPattern = (text: string): string =>
@@ -126,11 +154,20 @@ export function createMomentLanguage(locale?: string) {
   const [dateFormat, momentFormat] = [formatOf(locale, DATE), formatOf(locale, MOMENT)];
   const patterns = [momentFormat, dateFormat].map(patternOf);
   const order = formatOf(locale, { day: 'numeric', month: 'numeric' }).formatToParts(SOME_SUNDAY);
+  const isDayFirst = order.find(({ type }) => type === 'day' || type === 'month')?.type === 'day';
+  const hasDottedDates = order.some(({ type, value }) => type === 'literal' && value.startsWith('.'));
+  const clock = formatOf(locale, { hour: 'numeric', minute: 'numeric' }).format(SOME_SUNDAY);
 
   return {
-    isDayFirst: order.find(({ type }) => type === 'day' || type === 'month')?.type === 'day',
-    hasDottedDates: order.some(({ type, value }) => type === 'literal' && value.startsWith('.')),
+    isDayFirst,
+    hasDottedDates,
+    /** "27/2/25" is in 2027. */
+    hasShortYearsFirst: /^23\D/.test(formatOf(locale, { dateStyle: 'short' }).format(SOME_SUNDAY)),
+    /** "9.10" is a day in October here, and nowhere else for certain. */
+    hasDotsForDatesOnly: isDayFirst && hasDottedDates && !/\d\.\d/.test(clock),
     hasDashedDates: order.some(({ type, value }) => type === 'literal' && value.startsWith('-')),
+
+    counted: [...countedIn(locale), ...countedIn('en')],
 
     /** A time as `localMoments.ts` has it, or a day. */
     write: (local: string): string =>

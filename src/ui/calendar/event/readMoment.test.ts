@@ -49,6 +49,14 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['sv', 'i morgon 9', '2025-10-09T09:00'],
   ['pl', '3 listopada', '2025-11-03T13:00'],
   ['hu', '2025. 11. 3. 9:00', '2025-11-03T09:00'],
+  ['hu', 'október 20. 8', '2025-10-20T08:00'],
+  ['de', 'Dienstag 9.30 Uhr', '2025-10-14T09:30'],
+  ['de', 'morgen 9.10', '2025-10-09T09:10'],
+  ['de', '9.11', '2025-11-09T13:00'],
+  ['da', '5.11 9.30', '2025-11-05T09:30'],
+  ['fi', 'klo 9.10', '2025-10-10T09:10'],
+  ['ja', '11月5日 10時', '2025-11-05T10:00'],
+  ['vi', 'thứ 3', '2025-10-14T13:00'],
   ['sk', 'st 9', '2025-10-15T09:00'],
 
   ['en-GB', '31 feb', null],
@@ -59,6 +67,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', 'soon', null],
   ['en-GB', '9 10 11', null],
   ['en-GB', '9-10', null],
+  ['en-GB', '9.10', null],
   ['en-GB', 'tue 15 oct', null],
 
   ['en-GB', '14', '2025-10-11T14:00', { isEnd: true, from: '2025-10-10T22:00' }],
@@ -74,6 +83,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['en-GB', '14', '2025-10-14', { isWholeDay: true, value: '2025-10-10' }],
   ['en-GB', 'mon', '2025-10-13', { isWholeDay: true, value: '2025-10-10' }],
   ['de', 'Dienstag 15', null, { isWholeDay: true, value: '2025-10-10' }],
+  ['de', 'Mittwoch 15 Uhr', null, { isWholeDay: true, value: '2025-10-10' }],
   ['en-GB', '14:00', null, { isWholeDay: true, value: '2025-10-10' }],
   ['en-GB', 'fri', '2025-10-10T09:00', { value: '' }],
 ];

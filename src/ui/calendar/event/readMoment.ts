@@ -30,9 +30,12 @@ const digits = (number: number, count = 2): string => String(number).padStart(co
 interface Typed extends WrittenMoment {
   /** What they count depends on the rest. */
   numbers: number[];
+  /** "9.10" is ten past nine and no day in October, where it can be both. */
+  areDotsTimes: boolean;
 }
 
-type Reading = (groups: string[], typed: Typed, language: MomentLanguage, before: string) => boolean;
+/** False for what means nothing, and null for what another reading may understand. */
+type Reading = (groups: string[], typed: Typed, language: MomentLanguage, before: string) => boolean | null;
 
 const setTime = (typed: Typed, hour: number, minute = 0, half?: string): boolean => {
   if (typed.hour !== undefined || (half && (hour < 1 || hour > 12))) return false;
@@ -41,26 +44,47 @@ const setTime = (typed: Typed, hour: number, minute = 0, half?: string): boolean
   return true;
 };
 
-const readNumericDate: Reading = ([first, separator, second, year], typed, language) => {
+const setDate = (typed: Typed, date: Pick<WrittenMoment, 'year' | 'month' | 'day'>): boolean => {
+  const isNew = Object.keys(date).every((part) => typed[part as keyof typeof date] === undefined);
+  return isNew && !!Object.assign(typed, date);
+};
+
+const readNumericDate: Reading = ([first, separator, gap, second, end], typed, language) => {
   const { isDayFirst, hasDottedDates, hasDashedDates } = language;
+  const year = end && end !== '.' ? Number(end) + (end.length === 2 ? 2000 : 0) : undefined;
   // "9-10" is from nine to ten for most people.
   if (separator === '-' && !year && !hasDashedDates) return false;
   const [a, b] = [Number(first), Number(second)];
-  // Dots stand in dates that begin with the day, except where a language has them otherwise.
-  const comesDayFirst = isDayFirst || (separator === '.' && !hasDottedDates);
-  const [day, month] = (comesDayFirst && b <= 12) || a > 12 ? [a, b] : [b, a];
-  const isDate = typed.day === undefined && month >= 1 && month <= 12 && day >= 1 && day <= 31;
-  if (!isDate) return separator === '.' && !year && setTime(typed, a, b);
-  Object.assign(typed, { day, month, ...(year && { year: Number(year) + (year.length === 2 ? 2000 : 0) }) });
-  return true;
+  if (language.hasShortYearsFirst && end?.length === 2) {
+    return setDate(typed, { year: 2000 + a, month: b, day: Number(end) });
+  }
+  const isDotted = separator === '.';
+  const readTime = () => isDotted && !gap && !end && second!.length === 2 && setTime(typed, a, b);
+  const readDate = () => {
+    // Dots stand in dates that begin with the day, except where a language has them otherwise.
+    const comesDayFirst = isDayFirst || (isDotted && !hasDottedDates);
+    const isDayBefore = a > 12 || (b > 12 ? isDotted && isDayFirst : comesDayFirst);
+    const [day, month] = isDayBefore ? [a, b] : [b, a];
+    const isDate = month >= 1 && month <= 12 && day >= 1 && day <= 31;
+    return isDate && setDate(typed, { day, month, ...(year && { year }) });
+  };
+  const isRead = typed.areDotsTimes ? readTime() || readDate() : readDate() || readTime();
+  // "5. 8" behind a month is the fifth at eight.
+  return isRead || (isDotted && gap && typed.month !== undefined ? null : false);
 };
+
+const readingOfCounted = ([pattern, part]: MomentLanguage['counted'][number]): [RegExp, Reading] => [
+  pattern,
+  ([number, minute = 0], typed) =>
+    part === 'hour' ? setTime(typed, Number(number), Number(minute)) : setDate(typed, { [part]: Number(number) }),
+];
 
 /** Also with a short word between them: "10 de mar". */
 const ENDS_WITH_NUMBER = /\d\W*(?:\p{L}{1,2}\W+)?$/u;
 
 const readWord: Reading = ([word], typed, language, before) => {
   const meaning = language.wordMeaning(word!);
-  if (!meaning) return false;
+  if (!meaning) return null;
   const { weekday, month } = meaning;
   if (weekday === undefined || month === undefined) Object.assign(typed, meaning);
   else Object.assign(typed, ENDS_WITH_NUMBER.test(before) ? { month } : { weekday });
@@ -69,38 +93,42 @@ const readWord: Reading = ([word], typed, language, before) => {
 
 /** The first that fits where the text goes on. */
 const READINGS: [pattern: RegExp, read: Reading][] = [
-  [/[\s.,;()-]+/y, () => true],
+  [/(?:[\s.,;()]|(?<!\d\s*)-|-(?!\s*\d))+/y, () => true],
   [
     /(\d{4})[-./] ?(\d{1,2})[-./] ?(\d{1,2})(?!\d)/y,
-    ([year, month, day], typed) =>
-      !!Object.assign(typed, { year: Number(year), month: Number(month), day: Number(day) }),
+    ([year, month, day], typed) => setDate(typed, { year: Number(year), month: Number(month), day: Number(day) }),
   ],
-  [/(\d{1,2})([-./]) ?(\d{1,2})(?:\2 ?(\d{4})|\2(\d\d)|\2)?(?![\d:])/y, readNumericDate],
   [
-    /(\d{1,2}):(\d\d)(?: ?([ap])\.?m\b)?/y,
+    /(\d{1,2})[.:](\d\d) ?([ap])\.?m\b/y,
     ([hour, minute, half], typed) => setTime(typed, Number(hour), Number(minute), half),
   ],
+  [/(\d{1,2})([-./])( ?)(\d{1,2})(?:\2 ?(\d{4})|\2(\d\d)|(\2))?(?![\d:])/y, readNumericDate],
+  [/(\d{1,2}):(\d\d)/y, ([hour, minute], typed) => setTime(typed, Number(hour), Number(minute))],
   [/(\d{1,2}) ?([ap])\.?m\b/y, ([hour, half], typed) => setTime(typed, Number(hour), 0, half)],
   [/(\d{1,2}) ?h(?: ?(\d\d))?\b/y, ([hour, minute = 0], typed) => setTime(typed, Number(hour), Number(minute))],
-  [/(\d{1,2})(?:\.|st|nd|rd|th)(?!\d)/y, ([day], typed) => !!Object.assign(typed, { day: Number(day) })],
+  [/(\d{1,2})(?:\.|st|nd|rd|th)(?!\d)/y, ([day], typed) => setDate(typed, { day: Number(day) })],
   [/(\d{1,4})(?!\d)/y, ([number], typed) => typed.numbers.push(Number(number)) > 0],
+  // In Vietnamese "thứ 3" is a Tuesday.
+  [/([\p{L}\p{M}]+ \d{1,2})(?!\d)/uy, readWord],
   [/([\p{L}\p{M}]+(?:[-'’][\p{L}\p{M}]+)*)/uy, readWord],
 ];
 
 /** Where the text goes on after what was read, or null for what means nothing. */
 function readNext(text: string, at: number, typed: Typed, language: MomentLanguage): number | null {
-  for (const [pattern, read] of READINGS) {
+  for (const [pattern, read] of [...language.counted.map(readingOfCounted), ...READINGS]) {
     pattern.lastIndex = at;
     const match = pattern.exec(text);
     if (!match) continue;
+    const { lastIndex } = pattern;
     const groups = match.slice(1).filter((group) => group !== undefined);
-    return read(groups, typed, language, text.slice(0, at)) ? pattern.lastIndex : null;
+    const isRead = read(groups, typed, language, text.slice(0, at));
+    if (isRead !== null) return isRead ? lastIndex : null;
   }
   return null;
 }
 
-function scan(text: string, language: MomentLanguage): Typed | null {
-  const typed: Typed = { numbers: [] };
+function scan(text: string, language: MomentLanguage, areDotsTimes: boolean): Typed | null {
+  const typed: Typed = { numbers: [], areDotsTimes };
   let at: number | null = 0;
   while (at !== null && at < text.length) at = readNext(text, at, typed, language);
   return at === null ? null : typed;
@@ -120,11 +148,6 @@ function placeNumbers(typed: Typed, isWholeDay: boolean): boolean {
   }
   typed.day ??= numbers.shift();
   return numbers.length === 0;
-}
-
-function readLoosely(text: string, isWholeDay: boolean, language: MomentLanguage): WrittenMoment | null {
-  const typed = scan(plainly(text), language);
-  return typed && placeNumbers(typed, isWholeDay) ? typed : null;
 }
 
 /** Null for a day that no calendar has. */
@@ -182,12 +205,9 @@ function withChangedWeekday(written: WrittenMoment, { value }: MomentContext): W
   return { ...written, weekday: undefined, year: nextYear, month: nextMonth, day: nextDay };
 }
 
-/** Null for what nobody could be sure about. */
-export function readMoment(text: string, context: MomentContext, language: MomentLanguage): string | null {
+function momentOf(wanted: WrittenMoment, context: MomentContext): string | null {
   const { value, isWholeDay } = context;
-  const written = language.readWritten(text);
-  const wanted = written ? withChangedWeekday(written, context) : readLoosely(text, isWholeDay, language);
-  if (!wanted || (isWholeDay && wanted.hour !== undefined)) return null;
+  if (isWholeDay && wanted.hour !== undefined) return null;
   const { hour, minute = 0 } = wanted;
   if (minute > 59 || (hour ?? 0) * 60 + minute > 24 * 60) return null;
 
@@ -195,4 +215,16 @@ export function readMoment(text: string, context: MomentContext, language: Momen
   const date = dateOf(wanted, time, context);
   if (!date || isWholeDay) return date;
   return hour === 24 ? `${shiftDayKey(date, 1)}T00:00` : `${date}T${time}`;
+}
+
+/** Null for what nobody could be sure about. */
+export function readMoment(text: string, context: MomentContext, language: MomentLanguage): string | null {
+  const written = language.readWritten(text);
+  if (written) return momentOf(withChangedWeekday(written, context), context);
+  const [withDates, withTimes] = [false, true].map((areDotsTimes) => {
+    const typed = scan(plainly(text), language, areDotsTimes);
+    return typed && placeNumbers(typed, context.isWholeDay) ? momentOf(typed, context) : null;
+  });
+  const isSure = !withDates || !withTimes || withDates === withTimes || language.hasDotsForDatesOnly;
+  return isSure ? (withDates ?? withTimes ?? null) : null;
 }
