@@ -167,19 +167,25 @@ function placesOf(items: readonly FolderTreeItem[], above: readonly string[] = [
 
 const wholeName = ({ path, label }: Pick<Place, 'path' | 'label'>) => (path ? `${path} / ${label}` : label);
 
-/** What is called so comes before what only begins with the letters, and that before what has them somewhere. */
+/**
+ * What is called so comes before what only begins with the letters, and that before what has them somewhere. Of two that
+ * differ by their accents, the one that was typed comes first.
+ */
 function byNearness(text: string): (one: Place, other: Place) => number {
-  const wanted = folded(text.trim());
-  const distance = (place: Place) => {
-    const [name, whole] = [place.label, wholeName(place)].map(folded);
-    const checks = [
-      wanted === '' || name === wanted || whole === wanted,
-      name!.startsWith(wanted),
-      name!.includes(wanted),
-      whole!.includes(wanted),
-      true,
-    ];
-    return checks.indexOf(true);
+  const distanceIn = (written: (name: string) => string) => {
+    const wanted = written(text.trim());
+    return (place: Place) => {
+      const [name, whole] = [place.label, wholeName(place)].map(written);
+      const checks = [
+        wanted === '' || name === wanted || whole === wanted,
+        name!.startsWith(wanted),
+        name!.includes(wanted),
+        whole!.includes(wanted),
+        true,
+      ];
+      return checks.indexOf(true);
+    };
   };
-  return (one, other) => distance(one) - distance(other);
+  const [distance, exactDistance] = [distanceIn(folded), distanceIn((name) => name.normalize().toLowerCase())];
+  return (one, other) => distance(one) - distance(other) || exactDistance(one) - exactDistance(other);
 }

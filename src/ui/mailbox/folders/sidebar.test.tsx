@@ -290,7 +290,7 @@ test('a mailbox is found by its address, and gets the name that its user likes',
 
 test('mail moves to the folder that was typed, and never to junk by mistake', () => {
   const picked: unknown[] = [];
-  const folders = treeOf(['INBOX', 'Clients', 'Clients/AU', 'Auctions']);
+  const folders = treeOf(['INBOX', 'Clients', 'Clients/AU', 'Auctions', 'Bucher', 'Bücher']);
   const show = (more: object) =>
     render(<FolderPicker folders={folders} onPick={(role) => picked.push(role)} onClose={() => {}} {...more} />);
   const view = show({});
@@ -301,12 +301,14 @@ test('mail moves to the folder that was typed, and never to junk by mistake', ()
   type('cau');
   type('au');
   type('auc');
+  type('bücher');
   type('nowhere');
   type('junk');
   assert.deepEqual(picked.splice(0), [
     { custom: 'Clients/AU' },
     { custom: 'Clients/AU' },
     { custom: 'Auctions' },
+    { custom: 'Bücher' },
     'spam',
   ]);
   view.unmount();

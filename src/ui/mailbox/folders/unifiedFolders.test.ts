@@ -173,6 +173,7 @@ test('letters in their order find a folder', () => {
   const found = ['', ' ', 'cau', 'AU', 'ua', 'zz'].filter((needle) => fuzzyMatch(needle, 'Clients/AU'));
   assert.deepEqual(found, ['', ' ', 'cau', 'AU']);
   assert.ok(fuzzyMatch('beitrage', 'Beiträge') && fuzzyMatch('ελλαδα', 'Ελλάδα') && fuzzyMatch('Ä', 'Beitrage'));
+  assert.ok(fuzzyMatch('lodz', 'Łódź') && fuzzyMatch('strasse', 'Straße'));
 });
 
 test('folders that are elsewhere say where', () => {

@@ -44,12 +44,15 @@ export function isGmailFolderTree(items: readonly FolderTreeItem[]): boolean {
   return keys.includes('DRAFT') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
 }
 
+const PLAIN_LETTERS: Record<string, string> = { ł: 'l', ø: 'o', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae', œ: 'oe' };
+
 /** Without case and accents: many leave them out where they only look for a name. */
 export const folded = (name: string): string =>
   name
     .toLowerCase()
     .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '');
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/[łøđıßæœ]/g, (letter) => PLAIN_LETTERS[letter]!);
 
 /** Whether the letters of the needle occur in this order, with others between them or not. */
 export function fuzzyMatch(needle: string, haystack: string): boolean {
