@@ -4,7 +4,7 @@ import type { ContactWire } from '../../src/engine/commands.ts';
 import { foldedWords, isMachine } from '../../src/engine/contactWords.ts';
 import type { EmailAddress } from '../../src/engine/mail.ts';
 import type { ParsedMessage } from '../mime/parseMessage.ts';
-import { honestName } from '../../src/data/render/senderSignals.ts';
+import { recipientName } from '../../src/data/render/senderSignals.ts';
 import type { Sql } from './statements.ts';
 
 /** Who met whom in the messages of one transaction. */
@@ -35,7 +35,7 @@ export function encounters(accountId: string, folder: string, message: ParsedMes
 export function learnContacts(sql: Sql, accountId: string, met: Encounter[]): void {
   for (const { person, kind, atMs } of met) {
     const email = person.email.toLowerCase();
-    const name = honestName(person) || null;
+    const name = recipientName(person) || null;
     const known = sql('SELECT contact_id FROM contact_address WHERE account_id = ? AND email = ?').get(
       accountId,
       email,

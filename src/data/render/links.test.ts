@@ -64,6 +64,7 @@ const senders: [name: string, email: string, shown: string][] = [
   ['boss\uff20work.example', 'x@evil.example', ''],
   ['Hanna Boss <boss@work.example>', 'x@evil.example', ''],
   ['x@evil.example boss@work.example', 'x@evil.example', ''],
+  ["'anna@work.example' via Team", 'team@list.example', "'anna@work.example' via Team"],
   ['me@home.example', 'platform:7', 'me@home.example'],
 ];
 

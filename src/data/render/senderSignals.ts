@@ -29,11 +29,21 @@ export function isSpoofedDisplayName(displayName: string | null | undefined, ema
   return posed.some((address) => address !== email.trim().toLowerCase());
 }
 
+/** So a list tells whose letter it sends on, from its own address: "'anna@harbour.example' via Team". */
+const SENT_ON = /^'?[^\s'@]+@[^\s'@]+'? via [^@]+$/i;
+
 /** The name by which a person may be shown; empty where they have none, or one that poses as somebody else's address. */
 export function honestName({ display_name: name, email }: EmailAddress): string {
   const shown = readInOrder(name ?? '').trim();
   // The owner of a mailbox in the cloud has its id in place of an address.
-  return email.includes('@') && isSpoofedDisplayName(shown, email) ? '' : shown;
+  const isPosed = email.includes('@') && isSpoofedDisplayName(shown, email);
+  return isPosed && !SENT_ON.test(shown) ? '' : shown;
+}
+
+/** The same for somebody to write to: that is the list, and not whose letter it once sent on. */
+export function recipientName(person: EmailAddress): string {
+  const name = honestName(person);
+  return SENT_ON.test(name) ? '' : name;
 }
 
 const domainOf = (email: string) =>

@@ -1,6 +1,6 @@
 /** The recipients of a row. Arrow keys lead from one to the next, so that a long list is one step for the Tab key. */
 import type { KeyboardEvent } from 'react';
-import { honestName } from '../../../data/render/senderSignals.ts';
+import { recipientName } from '../../../data/render/senderSignals.ts';
 import { moveFocus } from '../../focus.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import type { RecipientChip } from '../draft.ts';
@@ -51,7 +51,7 @@ export function RecipientChips({ chips, isDisabled, onRemove, onEdit, onLeave }:
   return chips.map((chip, index) => {
     const { email, valid } = chip;
     // Also in a letter that somebody else has begun to write.
-    const name = honestName({ display_name: chip.name ?? null, email }) || undefined;
+    const name = recipientName({ display_name: chip.name ?? null, email }) || undefined;
     const shown = name ?? email;
     return (
       // oxlint-disable-next-line react/no-array-index-key -- the focus stays at its place in the row
