@@ -74,7 +74,8 @@ function addWords(words: Map<string, TimeWord>, locale: string | undefined): voi
     }
   }
   const relative = new Intl.RelativeTimeFormat(locale, { numeric: 'auto' });
-  for (const daysAhead of [-1, 0, 1, 2]) {
+  // In Spanish "pasado mañana" comes after "mañana", whose word that is.
+  for (const daysAhead of [2, -1, 0, 1]) {
     const name = relative.format(daysAhead, 'day');
     if (!/\d/.test(name)) add(name.split(' ').at(-1)!, { daysAhead });
   }

@@ -43,6 +43,8 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['nl', '20.2.2027', '2027-02-20T13:00'],
   ['sv', '2027-02-10 9:00', '2027-02-10T09:00'],
   ['tr', '3 nov 9:00', '2025-11-03T09:00'],
+  ['es', 'mañana 9', '2025-10-09T09:00'],
+  ['es', 'pasado mañana', null],
   ['es', 'mar 9', '2025-10-14T09:00'],
   ['es', '10 de mar 9:00', '2026-03-10T09:00'],
   ['nl', '9-10', '2025-10-09T13:00'],
