@@ -54,6 +54,7 @@ const typed: [locale: string, text: string, moment: string | null, context?: Par
   ['hu', 'október 20. 8', '2025-10-20T08:00'],
   ['de', 'Dienstag 9.30 Uhr', '2025-10-14T09:30'],
   ['de', 'morgen 9.10', '2025-10-09T09:10'],
+  ['de', 'heute Morgen 9', null],
   ['de', '9.11', '2025-11-09T13:00'],
   ['da', '5.11 9.30', '2025-11-05T09:30'],
   ['fi', 'klo 9.10', '2025-10-10T09:10'],

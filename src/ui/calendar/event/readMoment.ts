@@ -44,7 +44,8 @@ const setTime = (typed: Typed, hour: number, minute = 0, half?: string): boolean
   return true;
 };
 
-const setDate = (typed: Typed, date: Pick<WrittenMoment, 'year' | 'month' | 'day'>): boolean => {
+/** False where that was said before. */
+const setDate = (typed: Typed, date: Omit<WrittenMoment, 'hour' | 'minute'>): boolean => {
   const isNew = Object.keys(date).every((part) => typed[part as keyof typeof date] === undefined);
   return isNew && !!Object.assign(typed, date);
 };
@@ -86,9 +87,8 @@ const readWord: Reading = ([word], typed, language, before) => {
   const meaning = language.wordMeaning(word!);
   if (!meaning) return null;
   const { weekday, month } = meaning;
-  if (weekday === undefined || month === undefined) Object.assign(typed, meaning);
-  else Object.assign(typed, ENDS_WITH_NUMBER.test(before) ? { month } : { weekday });
-  return true;
+  if (weekday === undefined || month === undefined) return setDate(typed, meaning);
+  return setDate(typed, ENDS_WITH_NUMBER.test(before) ? { month } : { weekday });
 };
 
 /** The first that fits where the text goes on. */
