@@ -191,6 +191,9 @@ const LONGEST_CONTENT = 1000;
 /** Letters that move have some dozens of elements, and those that are laid out by floats some hundreds. */
 const MOST_MOVING = 500;
 const MOST_FLOATING = 5000;
+/** Movements that are over at once, and what they change, each element's own counted: about a second. */
+const MOST_ENDED = 50_000;
+const MOST_CHANGED = 100_000;
 
 /**
  * Takes out what looks harmless and holds a browser up for minutes once it lies in itself or covers itself: columns, lines of
@@ -211,7 +214,12 @@ export function leaveOutCostlyLooks(style: CSSStyleDeclaration, elementCount: nu
     'text-shadow': (value: string) => /var\(/i.test(value) || value.split(/,(?![^(]*\))/).length > MOST_SHADOWS,
     'stroke-dasharray': () => true,
     content: (value: string) => /var\(/i.test(value) || value.length > LONGEST_CONTENT,
-    'animation-name': () => elementCount > MOST_MOVING,
+    // Without these it is over at once: words that are faded in are there.
+    'animation-duration': () => elementCount > MOST_MOVING,
+    'animation-delay': () => elementCount > MOST_MOVING,
+    'animation-timeline': () => elementCount > MOST_MOVING,
+    'animation-name': (value: string) =>
+      elementCount > MOST_MOVING && (/var\(/i.test(value) || value.split(',').length * elementCount > MOST_ENDED),
     float: () => elementCount > MOST_FLOATING,
   };
   const costly = Object.entries(isCostly).filter(([name, judge]) => {
@@ -235,10 +243,19 @@ export function calmStyle(element: Element, elementCount: number): void {
   if (leaveOutCostlyLooks(style, elementCount)) element.setAttribute('style', style.cssText);
 }
 
+function keepEndOnly(movement: CSSKeyframesRule, elementCount: number): void {
+  const frames = Array.from(movement.cssRules) as CSSKeyframeRule[];
+  const end = frames.findLast(({ keyText }) => /(?:^|\s)100%/.test(keyText))?.style;
+  for (const { keyText } of frames.toReversed()) movement.deleteRule(keyText);
+  if (end && end.length * elementCount <= MOST_CHANGED) movement.appendRule(`to{${end.cssText}}`);
+}
+
 const calmRules = (owner: RuleOwner, elementCount: number): boolean =>
   Array.from(owner.cssRules, (rule) => {
+    const isMovement = elementCount > MOST_MOVING && 'appendRule' in rule;
+    if (isMovement) keepEndOnly(rule as CSSKeyframesRule, elementCount);
     const isChanged = 'style' in rule && leaveOutCostlyLooks(rule.style as CSSStyleDeclaration, elementCount);
-    return ('cssRules' in rule && calmRules(rule as CSSGroupingRule, elementCount)) || isChanged;
+    return ('cssRules' in rule && calmRules(rule as CSSGroupingRule, elementCount)) || isMovement || isChanged;
   }).includes(true);
 
 function leaveOut(dropped: ReadonlySet<CSSRule>, owner: RuleOwner): void {
