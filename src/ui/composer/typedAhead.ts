@@ -23,6 +23,20 @@ const MOST_SHOWN = 200;
 const FIELD_LOOKS = 50;
 const FIELD_LOOK_EVERY_MS = 20;
 
+/** What a key writes that only puts an accent on the next letter. */
+const ACCENTS: Record<string, string> = {
+  '^': '\u0302',
+  '´': '\u0301',
+  "'": '\u0301',
+  '`': '\u0300',
+  '~': '\u0303',
+  '¨': '\u0308',
+};
+
+interface Keyboard {
+  getLayoutMap(): Promise<ReadonlyMap<string, string>>;
+}
+
 const OWN_PLACE = `${TAKES_LETTERS}, [role="dialog"]`;
 
 /** What was typed for one letter so far, with a tab where its next field began. */
@@ -57,6 +71,14 @@ export function createTypedAhead() {
   /** Whoever was to bring the letter need not any more. */
   let giveUp: (() => void) | undefined;
   let isGivenUp = false;
+  /** The only thing that tells which accent a key puts on. It knows the keys as they are without Shift. */
+  let layout: ReadonlyMap<string, string> | undefined;
+  const readLayout = async () => {
+    layout = await (navigator as { keyboard?: Keyboard }).keyboard?.getLayoutMap();
+  };
+  void readLayout();
+  /** It waits for its letter. */
+  let accent = '';
 
   /** The letter is not awaited any more, or is there. */
   function end(next: typeof state, forMs = 0): void {
@@ -69,6 +91,7 @@ export function createTypedAhead() {
       if (isGivenUp && typed.words.trim()) giveBack(typed.words);
       isGivenUp = false;
       typed = { words: '' };
+      accent = '';
     }
     if (next !== 'awaited') review = undefined;
     state = next;
@@ -115,10 +138,15 @@ export function createTypedAhead() {
     if (isReview) return;
     if (key === 'Escape') return end('off');
     if (state === 'refused') turn('refused', PAUSE_MS);
-    if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
+    if (key === 'Dead') accent = event.shiftKey ? '' : (ACCENTS[layout?.get(event.code) ?? ''] ?? '');
+    else if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
     else if (key === 'Enter') typed.words += '\n';
     else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
-    else if (key.length === 1) typed.words += key;
+    else if (key.length === 1) {
+      // Some systems have put it on already.
+      typed.words += key.normalize('NFD') === key ? (key + accent).normalize() : key;
+      accent = '';
+    }
   }
 
   function takePasted(event: ClipboardEvent): void {
@@ -136,6 +164,7 @@ export function createTypedAhead() {
      */
     await(onGivenUp?: () => void): FocusClaim {
       giveUp = onGivenUp;
+      void readLayout();
       if (!claim?.holds()) claim = claimFocus();
       if (claim.holds()) turn('awaited', LONGEST_WAIT_MS);
       return claim;
@@ -173,6 +202,11 @@ export function createTypedAhead() {
 
   async function pour(): Promise<void> {
     while (state === 'awaited') {
+      // In the letter its own would come without it.
+      for (let looks = 0; looks < PAUSE_MS / FIELD_LOOK_EVERY_MS; looks++) {
+        if (!accent) break;
+        await new Promise((done) => setTimeout(done, FIELD_LOOK_EVERY_MS));
+      }
       const [part = ''] = typed.words.split('\t', 1);
       const isLast = part.length === typed.words.length;
       typed.words = typed.words.slice(part.length + 1);
