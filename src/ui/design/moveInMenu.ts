@@ -6,9 +6,9 @@ const TYPED_TOGETHER_MS = 700;
 const typed = { text: '', at: -Infinity };
 
 /** Arrows go round; letters lead to the entry that begins with them. */
-export function moveInMenu(event: KeyboardEvent<HTMLElement>, onTab?: () => void): void {
+export function moveInMenu(event: KeyboardEvent<HTMLElement>, onTab?: () => void, menu = event.currentTarget): void {
   if (event.ctrlKey || event.metaKey || event.altKey) return;
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role^="menuitem"]:not([data-disabled])')];
+  const items = [...menu.querySelectorAll<HTMLElement>('[role^="menuitem"]:not([data-disabled])')];
   const at = items.findIndex((item) => item === document.activeElement);
   const go = (index: number) => {
     event.preventDefault();

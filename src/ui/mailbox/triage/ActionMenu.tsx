@@ -112,13 +112,13 @@ export function ActionMenu({ button, page, home, onPage, opensAbove, children }:
   };
   // A click without a pointer comes from the keyboard.
   const click = ({ detail }: MouseEvent) => (pageId === null ? open(detail === 0 ? 'first' : 'nowhere') : close());
-  const enterByArrow = (event: KeyboardEvent) => {
+  const pressButton = (event: KeyboardEvent<HTMLElement>) => {
+    const menu = frameRef.current?.querySelector<HTMLElement>(':scope > [role="menu"]');
+    // The keyboard stays on the button when a click opens the menu, and means that all the same.
+    if (menu) return moveInMenu(event, close, menu);
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
     event.preventDefault();
-    const isDown = event.key === 'ArrowDown';
-    if (pageId === null) return open(isDown ? 'first' : 'last');
-    const items = itemsIn(frameRef.current);
-    moveFocus(items.at(isDown ? 0 : -1));
+    open(event.key === 'ArrowDown' ? 'first' : 'last');
   };
 
   const choose = ({ opens, onSelect }: ActionItem) => {
@@ -134,7 +134,7 @@ export function ActionMenu({ button, page, home, onPage, opensAbove, children }:
         aria-haspopup="menu"
         aria-expanded={pageId !== null}
         onClick={click}
-        onKeyDown={enterByArrow}
+        onKeyDown={pressButton}
       >
         {button}
       </Slot.Root>

@@ -155,7 +155,7 @@ test('moves to a folder of the mailbox, and Escape leads back one level at a tim
     ],
     null,
   );
-  const { openMore, menu, press, takeCalls } = show({ moveFolders });
+  const { menu, press, takeCalls } = show({ moveFolders });
   const more = screen.getByRole('button', { name: 'More actions' });
   const focused = () => document.activeElement?.getAttribute('aria-label');
   fireEvent.keyDown(more, { key: 'ArrowUp' });
@@ -171,7 +171,13 @@ test('moves to a folder of the mailbox, and Escape leads back one level at a tim
   assert.ok(document.activeElement === more);
   assert.equal(menu(), '');
 
-  openMore();
+  fireEvent.click(more, { detail: 1 });
+  for (const key of 'se') press(key, {}, more);
+  assert.deepEqual(
+    [focused(), takeCalls()],
+    ['Star', ''],
+    'letters choose in the menu, and none means the mail behind it',
+  );
   fireEvent.click(screen.getByRole('menuitem', { name: 'Move to folder' }));
   fireEvent.click(screen.getByRole('menuitem', { name: 'Receipts' }));
   assert.equal(takeCalls(), 'move {"custom":"receipts"}');

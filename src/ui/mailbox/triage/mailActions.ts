@@ -308,12 +308,15 @@ const MODAL = '[aria-modal="true"]';
 const DIALOG = `dialog, [role="dialog"], [role="alertdialog"], ${MODAL}`;
 /** The conversation that is still seen there is being left. */
 const LEAVING = '.reading-pane[aria-busy="true"]';
-const OVER_THE_MAIL = `${DIALOG}, [role="menu"], [data-over-mail], ${LEAVING}`;
+const MENU = '[role="menu"]';
+const OVER_THE_MAIL = `${DIALOG}, ${MENU}, [data-over-mail], ${LEAVING}`;
 
 /** Neither a place where someone types, nor one that lies open over the mail. */
 export function isWithinMail(target: EventTarget | null): boolean {
   // A click on what can't have the focus takes it out of a dialog that is still open.
   if (target === document.body && document.querySelector(MODAL)) return false;
+  // One that was opened by a click leaves the focus where it was.
+  if (document.querySelector(MENU)) return false;
   return !(target instanceof Element && target.closest(`${TAKES_LETTERS}, ${OVER_THE_MAIL}`));
 }
 
