@@ -29,7 +29,7 @@ import { LabelPicker } from './triage/LabelPicker.tsx';
 import {
   actionOfKey,
   handlersOf,
-  isKeyForMail,
+  mayActOnMail,
   MAIL_ACTIONS,
   type ActionDetails,
   type MailActionId,
@@ -253,7 +253,7 @@ const HAS_OWN_KEYS = '[role="listbox"], .bulk-bar';
 /** While something is selected, a key means that, wherever the focus is, and never the conversation that is open. */
 function useSelectionKeys(isOn: boolean, hasExtendedKeys: boolean, run: (action: MailActionId) => void): void {
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    if (!isKeyForMail(event) || (event.target as Element).closest(HAS_OWN_KEYS)) return;
+    if (!mayActOnMail(event) || (event.target as Element).closest(HAS_OWN_KEYS)) return;
     const action = actionOfKey(event, hasExtendedKeys);
     if (!action) return;
     event.preventDefault();

@@ -1,7 +1,7 @@
 /** The mail window's own keys. Those of the list and of the reading toolbar are handled there, and never twice. */
 import { useEffect, useRef } from 'react';
 import { commandKey } from '../../shared/commandKey.ts';
-import { actionOfKey, isKeyForMail, responseOfKey } from './triage/mailActions.ts';
+import { actionOfKey, isKeyForMail, mayActOnMail, responseOfKey } from './triage/mailActions.ts';
 
 /** How long "g" waits for the letter that says where to. */
 const GO_TO_MS = 1200;
@@ -33,7 +33,7 @@ const BESIDE_THE_MAIL = 'nav, [aria-label="Message list"]';
 /** Whoever has just chosen a folder or a filter does not mean the open conversation, which may be in neither. */
 function isForList(event: KeyboardEvent, isReading: () => boolean): boolean {
   const { target } = event;
-  if (!(target instanceof Element) || target.closest('[role="listbox"]')) return false;
+  if (!(target instanceof Element) || target.closest('[role="listbox"]') || !mayActOnMail(event)) return false;
   if (responseOfKey(event)) return !isReading();
   return (
     LIST_KEYS.has(commandKey(event)) ||
@@ -61,7 +61,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
     act(event: KeyboardEvent): void {
       if (!isKeyForMail(event)) return;
       const { onShowShortcuts, onCompose, onSearch, onUndo, onFoldedLetters, onBackToList, onListKey } = keys();
-      const isInMail = !(event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL));
+      const isBeside = event.target instanceof Element && event.target.closest(BESIDE_THE_MAIL) !== null;
       const actions: Record<string, (() => void) | undefined> = {
         g: () => void (goToUntil = now() + GO_TO_MS),
         '?': onShowShortcuts,
@@ -69,7 +69,7 @@ export function createMailboxKeyHandlers(keys: () => MailboxKeys, now: () => num
         '/': onSearch,
         z: onUndo,
         w: onFoldedLetters,
-        u: isInMail ? onBackToList : undefined,
+        u: mayActOnMail(event) && !isBeside ? onBackToList : undefined,
       };
       if (isForList(event, keys().isReading)) carryOut(event, () => DELETING.has(event.key) || onListKey(event));
       else carryOut(event, actions[commandKey(event)]);

@@ -46,6 +46,9 @@ function show({ actions, ...more }: Partial<ReadingToolbarProps> = {}) {
       <div role="dialog">
         <button>In a dialog</button>
       </div>
+      <div className="folded-letters">
+        <button>Folded letter</button>
+      </div>
     </>,
   );
   return {
@@ -135,6 +138,7 @@ test('keys act on the open conversation, once, and only where they are meant for
   assert.equal(screen.getByRole('status').textContent, 'Labels unavailable right now');
   press('e', {}, screen.getByLabelText('Field'));
   press('e', {}, screen.getByText('In a dialog'));
+  press('Delete', {}, screen.getByText('Folded letter'));
   // Such as the "s" of "g s", whoever listened first
   document.addEventListener('keydown', (event) => event.preventDefault(), { once: true });
   press('e');

@@ -17,8 +17,8 @@ import { MENU_INTENT_EVENT, type MenuIntent } from '../../menuIntents.ts';
 import { ActionMenu, type ActionMenuPage } from './ActionMenu.tsx';
 import {
   actionOfKey,
-  isKeyForMail,
   isMeantForMail,
+  mayActOnMail,
   MAIL_ACTION_IDS,
   responseOfKey,
   type MailActionHandlers,
@@ -235,7 +235,7 @@ function useToolbarKeys(props: ReadingToolbarProps, onRun: () => void): void {
     return id === 'move' ? run && (props.onChooseFolder ?? run) : run;
   };
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    const run = isKeyForMail(event) ? runOf(event) : undefined;
+    const run = mayActOnMail(event) ? runOf(event) : undefined;
     if (!run) return;
     event.preventDefault();
     // A key that is held down goes on while the next conversation opens, which nobody has seen yet.

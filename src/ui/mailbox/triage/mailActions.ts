@@ -343,3 +343,10 @@ export function isKeyForMail(event: KeyboardEvent): boolean {
   if (document.querySelector(COVERED_MAIL)) return false;
   return isWithinMail(event.target);
 }
+
+/** Folded letters and notices. Whoever deletes there means them, and no mail. */
+const NO_MAIL = '.folded-letters, .tavren-toasts, .tavren-banner, .list-status';
+
+/** Whether it may change, answer or choose mail. The others also work with the focus on what stands beside it. */
+export const mayActOnMail = (event: KeyboardEvent): boolean =>
+  isKeyForMail(event) && !(event.target instanceof Element && event.target.closest(NO_MAIL));
