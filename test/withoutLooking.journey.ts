@@ -40,13 +40,12 @@ const untilHeard = (words: string) =>
 
 test('who can’t see the window looks for a mail, answers it, hears who gets it, and takes it back', async () => {
   await application.press('/');
-  for (const [term, outcome] of [
-    ['xyzzyq', 'No results for “xyzzyq”'],
-    ['tickets to Leeds', '1 conversation found'],
-  ] as const) {
-    await application.type(term);
-    await untilHeard(outcome);
-  }
+  await application.type('xyzzyq');
+  // Before anybody knows that there is nothing to go to.
+  await application.press('Enter');
+  await untilHeard('No results for “xyzzyq”');
+  await application.type('tickets to Leeds');
+  await untilHeard('1 conversation found');
   await application.press('Escape');
   await application.openConversation('Your tickets to Leeds');
   assert.match((await spoken()).at(-1)!, /^.*Brightwell Rail, .*, Your tickets to Leeds, .*, option$/);

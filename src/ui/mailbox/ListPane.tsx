@@ -2,8 +2,10 @@
 import {
   useCallback,
   useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useMemo,
+  useRef,
   useState,
   useSyncExternalStore,
   type ReactNode,
@@ -47,7 +49,7 @@ import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
 import { leadsToWords, MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
 import { nameOfOpen, ToOpenLetter } from './ToOpenLetter.tsx';
 import { applyPendingChanges } from './triage/pendingChanges.ts';
-import { moveFocus } from '../focus.ts';
+import { leaveFocus, moveFocus } from '../focus.ts';
 
 const ROW_HEIGHT_PX = { comfortable: 56, compact: 28 };
 
@@ -189,6 +191,7 @@ export function ListPane(props: ListPaneProps) {
   // Of a mailbox that could not be read the list tells, and nobody knows what is in it.
   const isFound = search.rows !== null && search.isOver && (rows.length > 0 || unreadMailboxes(facts).length === 0);
   const foundCount = isFound ? rows.length : null;
+  const goToFound = useWayToFound(foundCount);
 
   return (
     <section className="thread-pane" aria-label="Message list">
@@ -196,12 +199,7 @@ export function ListPane(props: ListPaneProps) {
       <ErrorBoundary label="The message list" shown={listKey}>
         <div className="pane-bar">
           {props.before}
-          <ListSearchBox
-            ref={props.searchRef}
-            term={term}
-            onChange={state.search}
-            onDone={() => foundCount === 0 || focusList()}
-          />
+          <ListSearchBox ref={props.searchRef} term={term} onChange={state.search} onDone={goToFound} />
           {props.after}
         </div>
         <SearchScopeLine term={term} scopeLine={search.scopeLine} warning={search.warning} foundCount={foundCount} />
@@ -272,6 +270,25 @@ export function ListPane(props: ListPaneProps) {
 export const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
 
 export const focusList = (): void => moveFocus(listOfPage());
+
+/** Leads from the search to what it found. Where that is nothing, the next words are for the search, and no keys of the list. */
+function useWayToFound(foundCount: number | null): (field: HTMLInputElement) => void {
+  /** Left before the search was over. */
+  const leftField = useRef<HTMLInputElement>(null);
+  const end = useEffectEvent(() => {
+    if (foundCount === 0) leaveFocus(listOfPage(), leftField.current);
+    leftField.current = null;
+  });
+  const isOver = foundCount !== null;
+  useEffect(() => {
+    if (isOver) end();
+  }, [isOver]);
+  return (field) => {
+    if (foundCount === 0) return;
+    if (!isOver) leftField.current = field;
+    focusList();
+  };
+}
 
 /** Whoever chooses a list goes on there. */
 export function chooseList({ enterList }: Mailbox, choose: () => void): void {

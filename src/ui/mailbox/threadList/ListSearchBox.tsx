@@ -10,14 +10,14 @@ export interface ListSearchBoxProps {
   term: string;
   onChange(term: string): void;
   /** The search is typed; the keyboard goes on in the list. */
-  onDone?(): void;
+  onDone?(field: HTMLInputElement): void;
 }
 
 export function ListSearchBox({ ref, term, onChange, onDone }: ListSearchBoxProps) {
-  function handleKey(event: KeyboardEvent): void {
+  function handleKey(event: KeyboardEvent<HTMLInputElement>): void {
     const isDone = event.key === 'Enter' || event.key === 'ArrowDown' || (event.key === 'Escape' && !term);
     if (event.key === 'Escape' && term) onChange('');
-    else if (isDone) onDone?.();
+    else if (isDone) onDone?.(event.currentTarget);
     else return;
     event.preventDefault();
   }
