@@ -348,6 +348,16 @@ test('"Edit draft" of an answer that is just leaving leads to "Undo send", and f
   await application.untilFocusOn('Message body');
   await typeKeys(' now');
   assert.equal(await written(), `${wordsFor('dora')} now`);
+
+  await application.act({ do: 'click', selector: '.letter-sheet:not([hidden]) .letter-island' });
+  await typeKeys('between');
+  await application.act({ do: 'click', selector: '.letter-sheet:not([hidden]) [aria-label="Fold"]' });
+  await untilInList();
+  await toBarOf('dora');
+  await application.press('Enter');
+  await typeKeys('lines');
+  const quote = `document.querySelector('.letter-sheet:not([hidden]) .letter-island').shadowRoot.textContent`;
+  assert.match(await application.evaluate<string>(quote), /betweenlines/);
   await foldLetter();
 });
 

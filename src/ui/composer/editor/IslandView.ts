@@ -64,6 +64,8 @@ export class IslandView implements NodeView {
   /** A long text, of which a part may still be missing on the page. */
   #drawing: GradualDrawing | undefined;
   #isDraggedFrom = false;
+  /** Where the cursor stood when the focus left. */
+  #place: StaticRange | undefined;
   /** The last key began a line, and nothing was done since. */
   #hasBegunLine = false;
 
@@ -245,6 +247,11 @@ export class IslandView implements NodeView {
     document.getSelection()?.setBaseAndExtent(startContainer, startOffset, endContainer, endOffset);
   }
 
+  #return(): void {
+    if (this.#place && this.#text.contains(this.#place.startContainer)) this.select(this.#place);
+    else this.enter('end');
+  }
+
   enter(edge: 'start' | 'end'): void {
     this.#drawing?.finish();
     const texts = this.#texts().filter(({ data }) => data.trim());
@@ -355,7 +362,12 @@ export class IslandView implements NodeView {
     });
     for (const name of ['pointerdown', 'compositionstart'])
       text.addEventListener(name, () => (this.#hasBegunLine = false));
-    text.addEventListener('focusout', () => this.settle());
+    text.addEventListener('focusout', () => {
+      this.#place = this.range();
+      this.settle();
+    });
+    // From outside only the border can be seen, and whoever gives the focus back gives it that.
+    this.dom.addEventListener('focus', () => this.hasFocus || this.#return());
     text.addEventListener('paste', (event) => {
       if (event.clipboardData && this.#ports.takeIn(event.clipboardData, this)) event.preventDefault();
     });
