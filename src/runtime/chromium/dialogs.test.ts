@@ -133,6 +133,21 @@ test('a question is as large as its user has made the window below, also while i
   }
 });
 
+test('a dialog lies on the screen with all of it, also when its window stands at the edge', async () => {
+  await inFront('Below');
+  await xdotool('getactivewindow', 'windowmove', '300', '0');
+  await sleep(500);
+  const chosen = desktop.dialogs.showOpenDialog({ title: 'Choose', files: true, folders: false }, window);
+  await inFront('Choose');
+  await sleep(500);
+  const place = await xdotool('getactivewindow', 'getwindowgeometry', '--shell');
+  const [left, width] = ['X', 'WIDTH'].map((name) => Number(new RegExp(`^${name}=(\\d+)`, 'm').exec(place)?.[1]));
+  await xdotool('key', 'Escape');
+  assert.equal(await chosen, null);
+  assert.ok(left! + width! <= 1280, place);
+  await xdotool('getactivewindow', 'windowmove', '0', '0');
+});
+
 test('a question that lies behind another window comes to the front when the next one waits for it', async () => {
   const bounds = { x: 0, y: 0, width: 1200, height: 800 };
   const other = await desktop.createWindow({ title: 'Other', bounds, backgroundColor: '#fff', bridge: true });

@@ -128,10 +128,13 @@ async function zoomOf(page: Session | undefined): Promise<number> {
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
-function centred(on: Rectangle | undefined, size: { width: number; height: number }) {
-  if (!on) return undefined;
-  const x = Math.max(0, Math.round(on.x + (on.width - size.width) / 2));
-  const y = Math.max(0, Math.round(on.y + (on.height - size.height) / 3));
+/** Over the window, and with all of it on the screen. */
+function centred(on: Rectangle | undefined, size: { width: number; height: number }, screen = on) {
+  if (!on || !screen) return undefined;
+  const within = (wanted: number, start: number, room: number) =>
+    Math.round(Math.max(start, Math.min(wanted, start + room)));
+  const x = within(on.x + (on.width - size.width) / 2, screen.x, screen.width - size.width);
+  const y = within(on.y + (on.height - size.height) / 3, screen.y, screen.height - size.height);
   return { x, y };
 }
 
@@ -255,7 +258,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       width: Math.min(Math.round(plainSize.width * zoom), roomIn(display?.width)),
       height: Math.min(Math.round(plainSize.height * zoom), roomIn(display?.height)),
     };
-    const position = centred(below ?? display, size);
+    const position = centred(below ?? display, size, display);
     const target = await windows.openTarget({ title, size, position, backgroundColor }).catch((error: unknown) => {
       ignoreInput(false);
       void uncover?.();
