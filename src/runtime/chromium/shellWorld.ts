@@ -182,9 +182,11 @@ export function installShell(makeMenuView: typeof createMenuView, keyOf: typeof 
   };
   for (const name of ['keydown', 'input', 'pointerdown'] as const) listen(name, tellUse, true);
 
-  // Alt pressed and released alone opens the menu bar.
+  // Alt pressed and released alone opens the menu bar. With Shift it changes the keyboard's language.
   let isAltAlone = false;
-  listen('keydown', (event) => (isAltAlone = event.key === 'Alt' && !event.repeat), true);
+  const isAlone = ({ key, repeat, shiftKey, ctrlKey, metaKey }: KeyboardEvent) =>
+    key === 'Alt' && !repeat && !shiftKey && !ctrlKey && !metaKey;
+  listen('keydown', (event) => (isAltAlone = isAlone(event)), true);
   // Alt may also be on its way to another window, with a key that only the system sees.
   for (const name of ['mousedown', 'blur'] as const) listen(name, () => (isAltAlone = false), true);
   afterPage('keyup', (event) => {
