@@ -26,6 +26,7 @@ export function useLettersOverMail(toMail: () => void) {
   const { desk, setDesk, open } = useDesk();
   const written = useMemo(() => (desk ? overMail(desk) : NO_WRITTEN_LETTERS), [desk]);
   useEffect(() => (desk ? foldForReading(mailboxOfPage(), desk) : undefined), [desk]);
+  useEffect(() => (desk ? foldForMail(desk) : undefined), [desk]);
   useComposeRequests((mode, coming, claim, words) => {
     if (claim.holds()) toMail();
     open(mode, coming, claim, words);
@@ -73,6 +74,18 @@ function foldForReading({ state }: Pick<Mailbox, 'state'>, desk: LetterDesk): ()
     const isAnother = open !== null && open.threadId !== before?.threadId;
     if (isAnother && open?.isByUser && !document.activeElement?.closest('.letter-sheet')) desk.fold();
   });
+}
+
+/** A small window shows the letter alone. Whoever goes to the mail then has to see it. */
+function foldForMail(desk: LetterDesk): () => void {
+  const look = ({ target }: FocusEvent) => {
+    const pane = target instanceof Element ? target.closest('.mail > :is(nav, section)') : null;
+    const letters = pane?.parentElement?.querySelector(':scope > .letters[data-unfolded]');
+    // From the first column on, nothing is left beside it.
+    if (letters && getComputedStyle(letters).gridColumnStart === '1') desk.fold();
+  };
+  document.addEventListener('focusin', look);
+  return () => document.removeEventListener('focusin', look);
 }
 
 function mailboxInView(): string | null {
