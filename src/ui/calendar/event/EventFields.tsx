@@ -5,6 +5,7 @@ import { MAX_LOCATION, MAX_NOTES } from '../../../shared/calendarLimits.ts';
 import { calendarLabel } from '../../accountsHub/accountLooks.ts';
 import { Checkbox } from '../../design/Choice.tsx';
 import { weekStartKey } from '../calendarModel.ts';
+import { computerZone } from '../zoneClock.ts';
 import { zoneName } from '../zoneOptions.ts';
 import { countAttendeeTokens, listedGuests } from './attendeeText.ts';
 import type { ComposerDraft, ComposerField } from './composerDraft.ts';
@@ -84,8 +85,8 @@ export function EventFields({ fields, accounts, isAccountFixed, naming }: EventF
           from={allDay ? startOfDay(isLocalDate(startLocal) ? startLocal : from) : endFrom}
           onChange={(endLocal) => set({ endLocal })}
         />
-        {/* The calendar's choice may be out of sight, or long ago. */}
-        {zone && !allDay && <p className="tavren-field-note">Times in {zoneName(zone)}.</p>}
+        {/* The calendar's choice may be out of sight, or long ago, and the computer in another place by now. */}
+        {zone && zone !== computerZone() && !allDay && <p className="tavren-field-note">Times in {zoneName(zone)}.</p>}
         <Theirs isShown={disputed.includes('times')}>
           {() => [base.startLocal, base.endLocal].map(momentLanguageOfPage().write).join(' – ')}
         </Theirs>

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { beforeEach, test } from 'vitest';
+import { beforeEach, test, vi } from 'vitest';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import { CALENDAR_IPC, IPC } from '../../../../bridge/channels.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../../engine/calendar.ts';
@@ -222,6 +222,16 @@ test('who was slower goes on from the newest version, wherever it has been moved
   assert.deepEqual([composer?.initial.etag, composer?.initial.title, busy], ['2', 'Crane', []]);
   assert.match(fault!.text, /^Somebody else has changed this event/);
   assert.equal(calendar.snapshot().events[0]?.etag, '2');
+});
+
+test('an event that is open while the computer travels keeps its hours', async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  const { desk, crane } = await open();
+  desk.openEdit(crane);
+  vi.stubEnv('TZ', 'America/New_York');
+  const { event } = accepted(desk.snapshot().composer!.initial, { title: 'Crane: load test' });
+  vi.unstubAllEnvs();
+  assert.deepEqual([event.start, event.end].map(Date.parse), [crane.startTime, crane.endTime].map(Date.parse));
 });
 
 test('a deleted event leaves the screen at once, and an answer names the address of its calendar', async () => {

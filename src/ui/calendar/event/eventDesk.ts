@@ -19,7 +19,7 @@ import { isInPeriod, sameEvent, titleOf } from '../calendarModel.ts';
 import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayEvent } from '../types.ts';
-import { DAY_MS } from '../zoneClock.ts';
+import { computerZone, DAY_MS, timeZoneSupported } from '../zoneClock.ts';
 import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
 import { draftOfEvent, type InitialDraft, type SanitizeComposerResult } from './composerDraft.ts';
 import { isBegun, type WrittenFields } from './useComposerDraft.ts';
@@ -110,6 +110,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
   const bridge = () => writeBridgeOf(getBridge());
   const accountOf = (accountId: AccountId | null): CalendarWriteAccount | undefined =>
     listedAccounts(calendar.snapshot()).find((account) => account.accountId === accountId);
+  /** By its name: what is written by this clock stays so when the computer travels on meanwhile. */
+  function zoneToWriteIn(): string {
+    const zone = calendar.snapshot().zone || computerZone();
+    return timeZoneSupported(zone) ? zone : '';
+  }
   /** The next event most likely goes where the last one went. */
   let lastAccountId: AccountId | undefined;
 
@@ -180,6 +185,17 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
     if (!isFromDetails) change({ justSaved: event });
     calendar.show(event);
   }
+
+  /** The hours of an event without a zone go along with the computer, also in its open composer. */
+  calendar.subscribe(() => {
+    const { composer, busy } = snapshot();
+    const original = composer?.initial.original;
+    if (!original || busy.includes(composer)) return;
+    const isIts = (event: DisplayEvent) => sameEvent(event, original) && event.etag === original.etag;
+    const event = calendar.snapshot().events.find(isIts);
+    if (!event || event.startTime === original.startTime) return;
+    change({ composer: { ...composer, initial: draftOfEvent(event, zoneToWriteIn()) } });
+  });
 
   const unsaved = () => {
     const { composer, busy } = snapshot();
@@ -271,7 +287,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
 
     /** False where no calendar takes one. While nobody knows, as when the engine starts again, it can be written all the same. */
     openNew(wantedDay?: string): boolean {
-      const { accounts, today, zone, ...period } = calendar.snapshot();
+      const { accounts, today, ...period } = calendar.snapshot();
       const writable = listedAccounts({ accounts }).filter(isWritable);
       const account = writable.find((each) => each.accountId === lastAccountId) ?? writable[0];
       if ((accounts.kind === 'listed' && !account) || snapshot().composer || !bridge()) return false;
@@ -279,7 +295,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       // Whoever looks at other days plans something for them.
       const day = wantedDay ?? (isInPeriod(today, period) ? today : period.anchor);
       const times = day === today ? {} : morningOf(day);
-      const initial = { accountId, eventId: newEventId(now()), zone, ...times };
+      const initial = { accountId, eventId: newEventId(now()), zone: zoneToWriteIn(), ...times };
       typedAhead.arrive();
       change({ composer: { mode: 'create', initial, written: {} }, fault: null });
       return true;
@@ -289,7 +305,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
       const isIts = ({ initial: { original } }: OpenComposer) => original && sameEvent(original, event);
       const begun = waitingEvents.snapshot().find(isIts);
       if (begun) return goOnWith(begun);
-      const initial = draftOfEvent(event, calendar.snapshot().zone);
+      const initial = draftOfEvent(event, zoneToWriteIn());
       change({ composer: { mode: 'edit', initial, written: {} }, fault: null });
     },
     closeComposer(): void {
