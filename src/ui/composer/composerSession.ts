@@ -344,8 +344,11 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     return fail(isKept ? failure : `${failure}. It could not be kept on this computer either`);
   }
 
-  /** Its mailbox lacks words that nobody is about to send. */
-  const hasUnsaved = () => saving.hasUnsaved() && !snapshot().isHeld && life.kind === 'written' && !isBlank();
+  /** Its mailbox lacks words that nobody is about to send, or throws away. */
+  function hasUnsaved(): boolean {
+    const { isHeld, ending } = snapshot();
+    return saving.hasUnsaved() && !isHeld && ending.kind !== 'discarding' && life.kind === 'written' && !isBlank();
+  }
 
   return {
     snapshot,

@@ -575,6 +575,10 @@ test('what was written in the last seconds is in Drafts before the window goes, 
   void desk.saveRest();
   await pass(200);
   assert.deepEqual([post.draftsIn('ann'), desk.hasUnsaved()], [['Begun'], false]);
+  open().session.writeSubject('Thrown away');
+  void open().session.discard();
+  assert.equal(desk.hasUnsaved(), false);
+  await pass(200);
   startWindow();
   await desk.offerRest();
   assert.deepEqual(told(), []);
