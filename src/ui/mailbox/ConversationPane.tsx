@@ -20,7 +20,7 @@ import type { FolderTrees } from './folders/folderModel.ts';
 import { FolderPicker } from './folders/FolderPicker.tsx';
 import { useAccountLabels } from './labelCatalogs.ts';
 import { focusList } from './ListPane.tsx';
-import type { Mailbox } from './mailbox.ts';
+import { type Mailbox, NO_TEXT_YET } from './mailbox.ts';
 import { chosenMessage, messageExports } from './messageExports.ts';
 import { createDraftOpener } from './openDraft.ts';
 import type { OpenThread } from './mailboxState.ts';
@@ -353,8 +353,6 @@ interface Answers {
   onReplyAll?(message: ReaderMessageVM): void;
   onForward?(message: ReaderMessageVM): void;
 }
-
-const NO_TEXT_YET = 'This message can’t be answered yet: its text has not arrived. Try again in a moment.';
 
 interface OwnAddresses {
   selfAddresses: readonly string[];

@@ -2,7 +2,7 @@
 /** What arrives late in the open conversation belongs to the letter that it was asked for. */
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import { IPC, MESSAGE_EXPORT_IPC, MESSAGE_EXPORT_RAW_IPC } from '../../../bridge/channels.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import type { MessageModel } from '../../engine/mail.ts';
@@ -223,4 +223,15 @@ test('a conversation that cannot be read says so also to whoever answers it', as
   mailbox.listed.set({ rows: [row], shown: [row], statusByAccount: {} });
   act(() => mailbox.answer('t', 'reply'));
   await screen.findByText('Couldn’t load this message');
+});
+
+test('whoever waits in vain for an answer to open hears of it, without a word typed for it', () => {
+  vi.useFakeTimers();
+  const { mailbox } = show({ [IPC.getThreadMessages]: () => new Promise(() => {}) });
+  const row = { ...threadRowFromHeader(exampleHeader('t')), accountId: 'acc:one' };
+  mailbox.listed.set({ rows: [row], shown: [row], statusByAccount: {} });
+  act(() => mailbox.answer('t', 'reply'));
+  act(() => void vi.advanceTimersByTime(12_000));
+  vi.useRealTimers();
+  assert.match(toasts.snapshot()[0]?.message ?? '', /can’t be answered yet/);
 });

@@ -27,6 +27,7 @@ import { createThreadListState } from './threadList/listState.ts';
 import type { ResponseId } from './triage/mailActions.ts';
 import { createTriage } from './triage/triage.ts';
 import { threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
+import { toasts } from '../toast/toasts.ts';
 
 /** One for the window: it serves any number of messages. */
 let sharedRenderer: MessageRenderer | undefined;
@@ -40,6 +41,8 @@ export interface Listed {
 }
 
 export type Mailbox = ReturnType<typeof createMailbox>;
+
+export const NO_TEXT_YET = 'This message can’t be answered yet: its text has not arrived. Try again in a moment.';
 
 export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink = live.executeTask) {
   const state = createMailboxState();
@@ -200,7 +203,10 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   function answer(threadId: string, id: ResponseId): void {
     const row = rowOf(threadId);
     if (!row) return typedAhead.interrupt();
-    typedAhead.await(() => wantedAnswer.set(null));
+    typedAhead.await(() => {
+      wantedAnswer.set(null);
+      if (state.snapshot().open?.threadId === threadId) toasts.danger(NO_TEXT_YET);
+    });
     if (state.snapshot().open?.threadId !== threadId) {
       answeredUnread.set(threadId);
       openRow(row);
