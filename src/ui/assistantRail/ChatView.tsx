@@ -92,12 +92,6 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
             // oxlint-disable-next-line react/no-array-index-key -- turns only follow each other
             <Turn key={index} turn={turn} tools={index === turns.length - 1 ? tools : NO_TOOLS} />
           ))}
-          {waiting.map((text, index) => (
-            // oxlint-disable-next-line react/no-array-index-key -- the first of them leaves, and all look alike
-            <div key={index} className="chat-turn chat-turn--you chat-turn--waiting" dir="auto">
-              {text}
-            </div>
-          ))}
           {unanswered !== null && (
             <Button
               size="small"
@@ -109,6 +103,12 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
               Ask again
             </Button>
           )}
+          {waiting.map((text, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the first of them leaves, and all look alike
+            <div key={index} className="chat-turn chat-turn--you chat-turn--waiting" dir="auto">
+              {text}
+            </div>
+          ))}
         </div>
       </div>
       <ChatInput

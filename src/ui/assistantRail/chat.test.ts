@@ -99,6 +99,12 @@ test('a reply is one turn, however many pieces it comes in, and names the conver
     ],
   );
   assert.deepEqual([said().length, chat.snapshot().waiting], [6, []]);
+  // It goes on from an answer that never came.
+  chat.send('And then?');
+  calls.at(-1)!.onDone(false, 'stream_interrupted');
+  await settle();
+  const { unanswered, waiting } = chat.snapshot();
+  assert.deepEqual([calls.length, unanswered, waiting], [3, 'And ropes?', ['And then?']]);
 });
 
 test('what is said to a conversation that was left is heard by no other', async () => {

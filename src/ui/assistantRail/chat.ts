@@ -135,7 +135,8 @@ export function createTavrenChat({
       change({ turns: [...asked, ...answer, ...failures], tools: [], isSending: false, unanswered });
       keep(mine);
       const [next, ...waiting] = snapshot().waiting;
-      if (next === undefined) return;
+      // It may mean nothing without the question before it, which is to be asked again first.
+      if (next === undefined || unanswered !== null) return;
       change({ waiting });
       begin(next);
     };
