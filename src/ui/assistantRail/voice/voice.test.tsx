@@ -214,6 +214,8 @@ test('what was said need not be said twice when the cloud was away', async () =>
 
 const answers = [
   { answer: 'yes go ahead', meaning: 'yes', shows: /Opened in composer/ },
+  { answer: 'Yes, of course. I’d like to review it.', meaning: 'yes', shows: /Opened in composer/ },
+  { answer: 'No, I’ll do it later.', meaning: 'no', shows: /lies in Drafts/ },
   { answer: 'No, thanks.', meaning: 'no', shows: /lies in Drafts\. Nothing was sent\..*Hold to talk/ },
   { answer: 'No, don’t send it yet', meaning: 'no', shows: /lies in Drafts/ },
   { answer: 'um maybe later', meaning: 'neither', shows: /Confirm before I send/ },

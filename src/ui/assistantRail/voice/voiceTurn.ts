@@ -72,11 +72,12 @@ const keptWords = ({ unsaved }: DraftMode) =>
 
 type Meaning = 'yes' | 'no' | 'neither';
 
-const YES = /\b(?:yes|yeah|yep|yup|sure|okay|ok|go ahead|do it|open it|review it|please do)\b/i;
-const NO = /\b(?:no|nope|nah|not|don['’]t|cancel|stop|hold it)\b/i;
+const YES =
+  /\b(?:yes|yeah|yep|yup|sure|okay|ok|of course|absolutely|go ahead|go for it|(?<!ll )do it|open it|review it|please do)\b/i;
+const NO = /\b(?:no|nope|nah|not|never mind|don['’]t|cancel|stop|hold it)\b/i;
 /** What else stands in an answer. Any other word makes it something else, such as the next letter. */
 const BESIDE =
-  /\b(?:um|uh|oh|well|please|thanks|thank you|fine|right|now|yet|later|then|and|i|you|it|that|this|the|my|to|in|as|is|let['’]?s|want|open|review|send|save|keep|leave|letter|draft|message|mail|email|composer)\b/i;
+  /\b(?:um|uh|oh|ah|hm+|well|please|thanks|thank you|fine|good|great|perfect|exactly|right|wrong|thing|now|yet|later|then|just|and|i['’](?:d|ll)|i|you|we|me|it|that|this|the|my|to|in|as|is|let['’]?s|looks|sounds|want|like|can|will|do|show|open|review|send|save|keep|leave|letter|drafts?|message|mail|email|composer)\b/i;
 
 /** Whoever says both has not decided. */
 export function meaningOf(answer: string): Meaning {
