@@ -635,3 +635,15 @@ test('a letter whose own window is gone is no longer said to be there', () => {
   desk.hear({ kind: 'moved_back', draftId: letter.session.snapshot().draft.draftId });
   assert.deepEqual([isElsewhere(), desk.snapshot().letters], [false, [letter]]);
 });
+
+test('with the user of the cloud go their letters for it, down to the last word, and no others', async () => {
+  desk.open(mailto('Own mailbox'));
+  open().session.writeSubject('Own mailbox, written');
+  desk.open(NEW);
+  open().session.chooseSender('platform:7', 'ann@cloud.example');
+  open().session.writeSubject('Cloud');
+  desk.leaveCloud();
+  await pass(400);
+  assert.deepEqual(stack(), ['Own mailbox, written written']);
+  assert.ok([...post.kept.values()].some(({ subject }) => subject === 'Cloud'));
+});

@@ -117,6 +117,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   const declined = new Set<string>();
   const declinedOfCloud = new Set<string>();
   let restToastId = '';
+  let isRestOfCloud = false;
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
   /** Whose bars have said enough. They stay while somebody points at them, and the last one while somebody writes above it. */
@@ -462,8 +463,20 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       if (!draft || snapshot().letters.length > 0) return;
       const action = { label: 'Restore it', run: () => void restore(draft) };
       // Its writer has left a letter for the cloud there, and each new one offers it. The others were lost by a crash.
-      const durationMs = isPlatformShapedAccountId(draft.accountId) ? REMINDER_MS : Infinity;
+      isRestOfCloud = isPlatformShapedAccountId(draft.accountId);
+      const durationMs = isRestOfCloud ? REMINDER_MS : Infinity;
       restToastId = toasts.info(restText(draft), { durationMs, action });
+    },
+
+    /** Its user has signed out, and the next one is not to read their letters. They are kept, and offered to their writer. */
+    leaveCloud(): void {
+      if (isRestOfCloud) toasts.dismiss(restToastId);
+      const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
+      for (const letter of snapshot().letters.filter((one) => isWritten(one) && isOfCloud(one))) {
+        if (letter.session.hasUnsaved()) void letter.session.keep();
+        remove(letter, true);
+      }
+      snapshot().letters.forEach(offerRestIn);
     },
 
     async restoreRest(): Promise<void> {
