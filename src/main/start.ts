@@ -550,6 +550,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
     hasAccount: accounts.isWritable,
     isReadable,
     cloudOwner: cloudAccounts.owner,
+    isOfCloudOwner: cloudAccounts.isOwned,
     cloudFiles,
     letters,
     isShownElsewhere: (draftId, page) => composerWindows.isShownElsewhere(draftId, page),

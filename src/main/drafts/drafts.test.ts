@@ -26,7 +26,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
     noteVersion: () => {},
     neededFiles: () => [],
   };
-  const cloud = { owner: 'ann' };
+  const cloud = { owner: 'ann', mailboxes: [] as string[] };
   const create = () =>
     createDrafts({
       desktop: fake.desktop,
@@ -37,6 +37,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
       hasAccount: (accountId) => accountId.startsWith('acc:'),
       isReadable: (accountId) => accountId.startsWith('acc:'),
       cloudOwner: () => cloud.owner,
+      isOfCloudOwner: (accountId) => cloud.mailboxes.includes(accountId),
       cloudFiles: { has: () => false, fetchBytes: async () => ({ ok: false, reason: 'not_found' }) },
       files: createStagedFiles({ userData, seal: testSeal }),
       letters,
@@ -98,6 +99,8 @@ test('a letter for a mailbox in the cloud is offered to its writer alone, also w
   cloud.owner = '';
   await drafts.keep({ ...draft, savedAt: draft.savedAt + 1 });
   assert.deepEqual([await offered(''), await offered('paul'), await offered('ann')], [[], [], ['d-1']]);
+  cloud.mailboxes = ['platform:7'];
+  assert.deepEqual(await offered('ann, by another sign-in'), ['d-1']);
 });
 
 test('a letter that may have been sent is offered again only once it was written on', async () => {

@@ -60,6 +60,8 @@ export interface DraftsPorts {
   isReadable(accountId: AccountId): boolean;
   /** Who is signed in to Tavren, or was until the session ended by itself. Empty after a sign-out. */
   cloudOwner(): string;
+  /** Whether the cloud lists the mailbox for them. Another way to sign in may name the same person otherwise. */
+  isOfCloudOwner(accountId: AccountId): boolean;
   cloudFiles: Pick<CloudFiles, 'fetchBytes' | 'has'>;
   files: StagedFiles;
   letters: Pick<
@@ -199,7 +201,10 @@ export function createDrafts(ports: DraftsPorts) {
       const answer = await kept.list();
       if (!answer.ok) return answer;
       const isOfOther = ({ accountId, owner }: ComposerDraftSnapshot) =>
-        isPlatformShapedAccountId(accountId) && owner !== undefined && owner !== ports.cloudOwner();
+        isPlatformShapedAccountId(accountId) &&
+        owner !== undefined &&
+        owner !== ports.cloudOwner() &&
+        !ports.isOfCloudOwner(accountId);
       const isFree = (draft: ComposerDraftSnapshot) =>
         !isOfOther(draft) &&
         !isShownElsewhere(draft.draftId, page) &&
