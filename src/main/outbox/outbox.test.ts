@@ -185,13 +185,15 @@ test('what cannot be read is never shown as empty nor written over', async () =>
 
 test('a letter whose text is damaged or gone says so, instead of waiting for a network', async () => {
   const userData = newFolder();
-  const { enqueue, ask, textsLeft } = open(userData);
+  const { enqueue, ask, textsLeft, update, letters } = open(userData);
   await enqueue(letterOf('one'));
   const path = join(userData, OUTBOX_LETTERS_FOLDER, textsLeft()[0]!);
   for (const spoil of [() => writeFileSync(path, Buffer.alloc(300)), () => rmSync(path)]) {
     spoil();
     assert.deepEqual(ask('one'), { ok: false, reason: 'text_lost' });
   }
+  await update({ id: 'one', status: 'failed', error: 'text_lost' });
+  assert.equal(letters.stateOf('acc:a', 'one'), 'written', 'its draft can be had back');
 });
 
 test('a record that nobody understands outlives every change, and so do texts that may be its own', async () => {

@@ -178,8 +178,9 @@ export function createOutbox(ports: OutboxPorts) {
       const rows = store.readRows().filter(isOfDraft(accountId, draftId));
       if (rows.some(({ rail }) => rail === 'resend')) return 'unanswered';
       const [row] = rows;
-      // What was written since is no longer what waits here.
-      if (!row || row.isOutdated) return undefined;
+      // What was written since is no longer what waits here, and what nobody can read any more may be kept as a draft.
+      const isLost = row?.status === 'failed' && row.error === 'text_lost';
+      if (!row || row.isOutdated || isLost) return undefined;
       const isInDoubt = row.status === 'uncertain' || (isInterrupted(row) && mayHaveLeft(row));
       return isInDoubt ? 'uncertain' : 'in_outbox';
     } catch {

@@ -34,6 +34,9 @@ export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean):
     case 'sending':
       return '';
     case 'failed':
+      // For a mailbox in the cloud there are no Drafts.
+      if (rail === 'platform' && error === 'text_lost')
+        return 'Its text is damaged or gone here. The next message that you write offers your draft of it, if this device still has that.';
       return `${reasonHint(error)} It won’t retry on its own — retry or discard it.`.trim();
     case 'uncertain':
       return rail === 'resend' ? STANDINGS.uncertain.outboxDomainHint : STANDINGS.uncertain.outboxHint;
