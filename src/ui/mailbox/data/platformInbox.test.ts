@@ -113,6 +113,9 @@ test('whoever comes back to an Inbox sees it at once, and a search begins with w
   const byField = open(() => ({ headers: [] }), known, 'subject:boat');
   await byField.refresh();
   assert.deepEqual([byField.rows(), byField.state().status], ['b', 'loaded']);
+  byField.inbox.done({ accountId: CLOUD, threadId: 'b', action: 'star' });
+  await byField.refresh();
+  assert.equal(byField.state().headers[0]?.starred, true);
   assert.equal(open(() => ({}), known).rows(), 'b a');
 });
 

@@ -221,10 +221,12 @@ export function createPlatformInbox(
     done({ accountId, threadId, action }: PlatformTriageRequest): void {
       if (!accountIds.includes(accountId) || (action !== 'star' && action !== 'unstar')) return;
       const starred = action === 'star';
-      const { headers } = mailboxOf(accountId);
-      change(accountId, {
-        headers: headers.map((header) => (header.thread_id === threadId ? { ...header, starred } : header)),
-      });
+      const marked = ({ headers }: PlatformMailbox) =>
+        headers.map((header) => (header.thread_id === threadId ? { ...header, starred } : header));
+      // A search takes up from there what it knows.
+      const before = known.get(accountId);
+      if (before) known.set(accountId, { ...before, headers: marked(before) });
+      change(accountId, { headers: marked(mailboxOf(accountId)) });
     },
     /** Until the function that it returns is called, somebody waits for its rows. */
     open(): () => void {
