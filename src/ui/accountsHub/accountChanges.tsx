@@ -156,16 +156,20 @@ async function refusalOf(removal: () => Promise<RemoveAccountResult>): Promise<s
 }
 
 /** A mailbox in the cloud has no sign-in here that could be deleted. */
-export function StopSyncing({ account: { accountId, email, displayName }, onClose }: AccountChangeProps) {
+export function StopSyncing({ account, onClose }: AccountChangeProps) {
+  const { accountId, email, displayName, oauthProvider } = account;
   return (
     <Inset label={`How to stop syncing ${email || displayName}`} className="tavren-account-inset" onClose={onClose}>
       <p>
         This mailbox comes from the Tavren ingestion stream. To stop it, turn off{' '}
         <strong>Show Tavren-linked cloud mailboxes</strong> in Settings › Tavren.
       </p>
-      <SendPermission accountId={accountId} className="tavren-account-permission">
-        <span>If it can’t send, its provider may have to let Tavren in anew.</span>
-      </SendPermission>
+      {/* No other provider can be asked. */}
+      {oauthProvider && (
+        <SendPermission accountId={accountId} className="tavren-account-permission">
+          <span>If it can’t send, its provider may have to let Tavren in anew.</span>
+        </SendPermission>
+      )}
       <div className="tavren-account-answers">
         <Button onClick={onClose}>Got it</Button>
       </div>
