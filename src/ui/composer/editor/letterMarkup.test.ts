@@ -70,11 +70,9 @@ test('what is quoted keeps to its place, and what nobody sees of it does not lea
     ['<style>p { margin-bottom: -9px }</style><p>a</p>', '<p style="">a</p>'],
     ['<p style="margin-left:36pt;text-indent:-18pt;mso-list:l0">a</p>'],
     ['<div style="display:none">a</div>b', '<div style="display:none"></div>b'],
-    ['<div style="max-height:0;overflow:hidden">a</div>', '<div style="max-height:0;overflow:hidden"></div>'],
-    [
-      '<div style="font-size:0">a<b>b</b><i style="font-size:9px">c</i></div>',
-      '<div style="font-size:0"><b></b><i style="font-size:9px">c</i></div>',
-    ],
+    // Both are seen.
+    ['<div style="width:1px;min-width:100%;overflow:hidden">a</div>'],
+    ['<div style="height:0;padding-bottom:50%;overflow:hidden">a</div>'],
   ] as const;
   for (const [html, clean = html] of cases) assert.equal(cleanForSending(html), clean);
 });

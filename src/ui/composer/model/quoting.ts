@@ -33,11 +33,11 @@ function requireBody({ sourceHadBody, bodyHtml }: SourceMessage): void {
 }
 
 /**
- * What a style draws beyond the upper or lower edge would lie over the words there. Unlike other ways to cut it off, this one
- * leaves the layout as it is.
+ * What a style draws above the quote would lie over the answer. To its sides and below, letters are often larger than the box
+ * that holds them.
  */
-const withEdges = (html: string) =>
-  /\sstyle=|<(?:math|svg)\b/i.test(html) ? `<div style="overflow-y: clip">${html}</div>` : html;
+const withUpperEdge = (html: string) =>
+  /\sstyle=|<(?:math|svg)\b/i.test(html) ? `<div style="clip-path: inset(0 -9999px -999999px)">${html}</div>` : html;
 
 export function buildQuotedReply(source: SourceMessage): QuotedLetter {
   requireBody(source);
@@ -45,7 +45,7 @@ export function buildQuotedReply(source: SourceMessage): QuotedLetter {
   const line = attributionLine(source);
   const direction = directionAttribute(bodyHtml);
   return {
-    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}"${direction}>${withEdges(bodyHtml)}</blockquote>`,
+    html: `<p>${escapeHtml(line)}</p><blockquote data-source-date="${escapeHtml(date)}"${direction}>${withUpperEdge(bodyHtml)}</blockquote>`,
     get text() {
       return [
         line,
@@ -70,7 +70,7 @@ export function buildForwardBody(source: SourceMessage): QuotedLetter {
   ];
   const headHtml = head.map(escapeHtml).join('<br>');
   const direction = directionAttribute(bodyHtml);
-  const content = direction ? `<div${direction}>${withEdges(bodyHtml)}</div>` : withEdges(bodyHtml);
+  const content = direction ? `<div${direction}>${withUpperEdge(bodyHtml)}</div>` : withUpperEdge(bodyHtml);
   return {
     html: `<div data-source-date="${escapeHtml(date)}"><p>${headHtml}</p>${content}</div>`,
     get text() {

@@ -113,7 +113,10 @@ test('what a stranger wrote is cleaned, and never lost in silence', () => {
   assert.match(buildQuotedReply({ ...source, bodyHtml: 'a<br>b' }).text, /\n> a\n> b$/);
   const drawn = '<p style="text-shadow: 0 -99px red">a</p>';
   for (const { html } of [buildQuotedReply, buildForwardBody].map((build) => build({ ...source, bodyHtml: drawn }))) {
-    assert.ok(html.includes(`<div style="overflow-y: clip">${drawn}</div>`), 'it draws nothing over the answer');
+    assert.ok(
+      html.includes(`<div style="clip-path: inset(0 -9999px -999999px)">${drawn}</div>`),
+      'it draws nothing over the answer',
+    );
   }
 });
 
