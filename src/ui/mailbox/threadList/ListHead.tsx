@@ -54,7 +54,7 @@ export function ListHead({
         {newCount > 0 && <span className="list-news">{`${countText(newCount)} new`}</span>}
         <Menu trigger={trigger} entries={entries} align="end" />
       </div>
-      <div className="list-filters" role="group" aria-label="Filter" data-in-passing="always">
+      <div className="list-filters" role="group" aria-label="Filter" data-in-passing>
         {FOLDER_LIST_FILTERS.map((filter) => (
           <button
             key={filter}
