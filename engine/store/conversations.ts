@@ -204,9 +204,31 @@ export function createConversations(sql: Sql) {
     return threadId;
   }
 
-  /** Moves what answers a letter, and all that answers that, to where the letter belongs. Tells the ids of what it moved. */
+  /** What was taken for spam by mistake goes to the letter that it answers, and takes its own answers along. */
+  function placeRescued(accountId: string, messageRow: number, touched: Touched): void {
+    const {
+      thread_id: threadId,
+      message_id_header: id,
+      in_reply_to: answered,
+    } = sql('SELECT thread_id, message_id_header, in_reply_to FROM message WHERE row_id = ?').get(messageRow) as {
+      thread_id: string;
+      message_id_header: string | null;
+      in_reply_to: string | null;
+    };
+    const home = answered === null ? undefined : threadOf(accountId, answered);
+    if (home === undefined || home === threadId) return;
+    sql('UPDATE message SET thread_id = ? WHERE row_id = ?').run(home, messageRow);
+    const own = id === null ? [] : [id];
+    keep('REPLACE', accountId, home, [...own, ...takeAnswers(threadId, own, home, touched)]);
+    touched.texts.add(threadId);
+    touched.texts.add(home);
+  }
+
+  /** Moves what answers a letter, and all that answers that, to where the letter belongs, but no spam. Tells the ids of these. */
   function takeAnswers(from: string, messageIds: string[], threadId: string, touched: Touched): string[] {
-    const rows = sql('SELECT row_id, message_id_header, in_reply_to FROM message WHERE thread_id = ?').all(from) as {
+    const rows = sql(
+      `SELECT row_id, message_id_header, in_reply_to FROM message WHERE thread_id = ? AND labels_json <> '["spam"]'`,
+    ).all(from) as {
       row_id: number;
       message_id_header: string | null;
       in_reply_to: string | null;
@@ -352,6 +374,7 @@ export function createConversations(sql: Sql) {
   return {
     place,
     placeSpam,
+    placeRescued,
     /** Brings all that the transaction touched up to date. */
     refileAll(accountId: string, touched: Touched): Refiled[] {
       counts.clear();

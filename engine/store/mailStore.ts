@@ -93,7 +93,7 @@ function isPutAway(task: MessageTask): boolean {
 
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
-  const { place, placeSpam, refileAll } = createConversations(sql);
+  const { place, placeSpam, placeRescued, refileAll } = createConversations(sql);
   const folderKeys = new Map<number, string>();
   const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
@@ -102,6 +102,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
     sql,
     place,
     placeSpam,
+    placeRescued,
     folderKey,
     pathOf,
     areGoogleLabels: isGoogle,

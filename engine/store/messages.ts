@@ -19,6 +19,7 @@ interface MessagePorts {
   sql: Sql;
   place: ReturnType<typeof createConversations>['place'];
   placeSpam: ReturnType<typeof createConversations>['placeSpam'];
+  placeRescued: ReturnType<typeof createConversations>['placeRescued'];
   /** Under which key a mailbox is listed and counted. */
   folderKey(mailboxId: number): string;
   /** The mailbox that is listed under a key. */
@@ -52,6 +53,7 @@ export function createMessages({
   sql,
   place,
   placeSpam,
+  placeRescued,
   folderKey,
   pathOf,
   areGoogleLabels,
@@ -140,9 +142,11 @@ export function createMessages({
 
   /** Takes flags and folders of a message from its copies. Without any copy the message is gone. */
   function settle(messageRow: number, touched: Touched) {
-    const message = sql('SELECT message_id, account_id, thread_id, local_folder FROM message WHERE row_id = ?').get(
-      messageRow,
-    ) as { message_id: string; account_id: string; thread_id: string; local_folder: string | null } | undefined;
+    const message = sql(
+      'SELECT message_id, account_id, thread_id, local_folder, labels_json FROM message WHERE row_id = ?',
+    ).get(messageRow) as
+      | { message_id: string; account_id: string; thread_id: string; local_folder: string | null; labels_json: string }
+      | undefined;
     if (!message) return;
     const tasks = tasksFor(message.message_id);
     const differs = sql(
@@ -175,6 +179,9 @@ export function createMessages({
       labels: labelsJson(keys),
     });
     if (changes > 0) touched.states.add(message.thread_id);
+    if (message.labels_json === labelsJson(['spam']) && !keys.every(isBin)) {
+      placeRescued(message.account_id, messageRow, touched);
+    }
   }
 
   /**
