@@ -111,6 +111,10 @@ export function createConversations(sql: Sql) {
   const holds = (threadId: string, id: string) =>
     sql('SELECT 1 FROM message WHERE thread_id = ? AND message_id_header = ?').get(threadId, id) !== undefined;
 
+  /** Whether nothing else lies in it. */
+  const isSpam = (threadId: string) =>
+    sql(`SELECT 1 FROM message WHERE thread_id = ? AND labels_json <> '["spam"]'`).get(threadId) === undefined;
+
   /** Whether the letter is here that began it. */
   function hasBeginning(accountId: string, threadId: string): boolean {
     const answersNone = sql(
@@ -146,8 +150,11 @@ export function createConversations(sql: Sql) {
         const threadId = threadOf(accountId, id);
         return threadId === undefined ? [] : [{ id, threadId }];
       });
-    // What was answered stands last.
-    const parents = leadsTo([...mayFollow, ...follows]).reverse();
+    // What was answered stands last. Whoever answers all belongs to them, also if the last one lies in Spam.
+    const named = leadsTo([...mayFollow, ...follows]).reverse();
+    const isAlike = named.every(({ threadId }) => threadId === named[0]!.threadId);
+    const honest = isAlike ? [] : named.filter((lead) => !isSpam(lead.threadId));
+    const parents = honest.length > 0 ? honest : named;
     const children = leadsTo([...own, ...own.map(doubted)]);
     const leads = [...children, ...parents];
     const isOpen = (threadId: string) =>
@@ -195,8 +202,6 @@ export function createConversations(sql: Sql) {
   ): string {
     const own = messageId === null ? [] : [messageId];
     const marked = [...own, ...follows].map(spammed);
-    const isSpam = (id: string) =>
-      sql(`SELECT 1 FROM message WHERE thread_id = ? AND labels_json <> '["spam"]'`).get(id) === undefined;
     const known = marked.map((id) => threadOf(accountId, id)).find((id) => id !== undefined && isSpam(id));
     const threadId = known ?? newThreadId;
     keep('IGNORE', accountId, threadId, [...own, ...marked]);

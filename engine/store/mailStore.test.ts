@@ -190,19 +190,21 @@ test('what the provider takes for spam speaks in no conversation but its own, wh
     if (!isSpamFirst) await takePlan();
     for (const [at, one] of spam.entries()) await store.ingest(JUNK, '1', [incoming(at + 1, one)]);
     if (isSpamFirst) await takePlan();
+    // The others go on where they were, also with one who has answered the spam.
+    await store.ingest(INBOX, '1', [incoming(2, letter({ id: 'w', mentions: ['1', 'x'] }))]);
     // Somebody who has found a friend's letter there answers it.
     await store.ingest(SENT, '1', [incoming(1, letter({ id: 'z', after: 'x', from: 'me@home.example' }))]);
     const told = (folder: string) =>
       store.threadHeaders(ME, folder, 10, 0).map(({ message_count, snippet }) => [message_count, snippet]);
     assert.deepEqual(
       [told('inbox'), told('spam').map(([count]) => count), disagreements(db)],
-      [[[1, 'Hello']], [3], []],
+      [[[2, 'Hello']], [3], []],
     );
     // It was none: it goes where it belongs, with what was answered to it.
     store.moveCopies(JUNK, INBOX, '1', new Map([[1, 7]]));
     assert.deepEqual(
       [told('inbox').map(([count]) => count), told('spam'), disagreements(db)],
-      [[3], [[1, 'WIN MORE']], []],
+      [[4], [[1, 'WIN MORE']], []],
     );
     clean();
     clean = () => {};

@@ -18,7 +18,11 @@ const foldersOf = ({ labels }: ThreadHeader): string[] => labels.map(folderKey);
 
 const isBin = (key: string) => key === 'trash' || key === 'spam';
 const isKept = (header: ThreadHeader) => foldersOf(header).some((key) => !isBin(key));
-export const isThrownAway = (header: ThreadHeader): boolean => header.labels.length > 0 && !isKept(header);
+/** What the user wrote in it may have stayed where it was. */
+export const isThrownAway = (header: ThreadHeader): boolean => {
+  const keys = foldersOf(header);
+  return keys.some(isBin) && keys.every((key) => isBin(key) || key === 'drafts' || key === 'sent');
+};
 
 /** Follows a folder's list by the labels of each conversation. A list of the whole account takes every one. */
 export function folderPredicate(folder: string | null): ScopePredicate | undefined {

@@ -4,15 +4,13 @@
  */
 import { inertBody } from './editor/markup.ts';
 
-/** Also what is only known once it is drawn. */
-const BACK = /-[\d.]|\(|^$/;
-/** Lists and tables of honest letters begin a little to the left of their place. */
-const FAR_BACK = /-(?:\d{3}|\d\d+(?:\.\d+)?(?![\d.]|p[xt]))|\(|^$/;
+/** Upwards; to its side, letters begin where they like. Also what is only known once it is drawn. */
+const BACK = /-[\d.]|\(.*-|var\(|^$/;
+const isUpright = (name: string) => /^margin(?!-(?:left|right))/.test(name);
 
 function leavesItsPlace(name: string, value: string): boolean {
   if (/^(?:position|transform|translate|rotate|scale)$/.test(name)) return !/^(?:static|none)$/.test(value);
-  if (/^(?:text-indent|margin-(?:left|right))$/.test(name)) return FAR_BACK.test(value);
-  return name.startsWith('margin') && BACK.test(value);
+  return isUpright(name) && BACK.test(value);
 }
 
 export function heldInPlace(html: string): string {
@@ -26,7 +24,11 @@ export function heldInPlace(html: string): string {
     if (harmless.has(look)) continue;
     const { style } = element;
     const leaving = Array.from(style).filter((name) => leavesItsPlace(name, style.getPropertyValue(name)));
-    for (const name of leaving) style.removeProperty(name);
+    for (const name of leaving) {
+      style.removeProperty(name);
+      // Without any, paragraphs have one of their own.
+      if (isUpright(name)) style.setProperty(name, '0');
+    }
     // Whatever hides in other ways may be seen elsewhere: by its edges, by what lies in it, on another screen.
     const isUnseen = element.hidden || style.display === 'none';
     if (isUnseen) element.replaceChildren();

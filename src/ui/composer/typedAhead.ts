@@ -33,6 +33,13 @@ const ACCENTS: Record<string, string> = {
   '¨': '\u0308',
 };
 
+/** What an accent and the next key write. One that fits no letter is a sign, and an apostrophe stands on few. */
+function accented(key: string, sign: string): string {
+  const letter = (key + ACCENTS[sign]).normalize();
+  const isOneLetter = letter.length === 1 && (sign !== "'" || /[aceiouy]/i.test(key));
+  return isOneLetter ? letter : sign + key.trim();
+}
+
 interface Keyboard {
   getLayoutMap(): Promise<ReadonlyMap<string, string>>;
 }
@@ -138,13 +145,15 @@ export function createTypedAhead() {
     if (isReview) return;
     if (key === 'Escape') return end('off');
     if (state === 'refused') turn('refused', PAUSE_MS);
-    if (key === 'Dead') accent = event.shiftKey ? '' : (ACCENTS[layout?.get(event.code) ?? ''] ?? '');
-    else if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
+    if (key === 'Dead') {
+      const sign = event.shiftKey ? '' : (layout?.get(event.code) ?? '');
+      accent = sign in ACCENTS ? sign : '';
+    } else if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
     else if (key === 'Enter') typed.words += '\n';
     else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
     else if (key.length === 1) {
       // Some systems have put it on already.
-      typed.words += key.normalize('NFD') === key ? (key + accent).normalize() : key;
+      typed.words += accent && key.normalize('NFD') === key ? accented(key, accent) : key;
       accent = '';
     }
   }

@@ -66,9 +66,9 @@ test('a quoted form leaves its words, and nothing to press', () => {
 test('what is quoted keeps to its place, and what nobody sees of it does not leave', () => {
   const cases = [
     ['<p style="position: absolute; top: 0px; color: red;">a</p>', '<p style="top: 0px; color: red;">a</p>'],
-    ['<p style="margin-top: -130px !important;">a</p>', '<p style="">a</p>'],
-    ['<style>p { margin-bottom: -9px }</style><p>a</p>', '<p style="">a</p>'],
-    ['<p style="margin-left:36pt;text-indent:-18pt;mso-list:l0">a</p>'],
+    ['<p style="margin-top: -130px !important;">a</p>', '<p style="margin-top: 0px;">a</p>'],
+    ['<style>p { margin-bottom: -9px }</style><p>a</p>', '<p style="margin-bottom: 0px;">a</p>'],
+    ['<p style="margin-left:40mm;text-indent:-40mm;mso-list:l0">a</p>'],
     ['<div style="display:none">a</div>b', '<div style="display:none"></div>b'],
     // Both are seen.
     ['<div style="width:1px;min-width:100%;overflow:hidden">a</div>'],

@@ -187,7 +187,8 @@ test('what was found follows the engine: read, archived, thrown away, taken back
     act(() => push(IPC.engineEvent, { event: 'delta', account_id: A, added: [], updated, removed }));
   hear(updated, ['gone']);
   assert.equal(ids(), 'filed read');
-  hear([mail('binned', { labels: ['trash'], unread_count: 0 })]);
+  // What one had begun to answer in it stays among the drafts.
+  hear([mail('binned', { labels: ['drafts', 'trash'], unread_count: 0 })]);
   assert.equal(ids(), 'filed read');
   hear([mail('binned')]);
   assert.equal(ids(), 'binned filed read');

@@ -345,7 +345,7 @@ export function isKeyForMail(event: KeyboardEvent): boolean {
 }
 
 /** Folded letters and notices. Whoever deletes there means them, and no mail. */
-const NO_MAIL = '.folded-letters, .tavren-toasts, .tavren-banner, .list-status';
+const NO_MAIL = '.folded-letters, .tavren-toasts';
 
 /** Whether it may change, answer or choose mail. The others also work with the focus on what stands beside it. */
 export const mayActOnMail = (event: KeyboardEvent): boolean =>
