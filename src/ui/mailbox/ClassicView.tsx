@@ -261,7 +261,11 @@ function useFocusAlong(place: boolean) {
 function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: ClassicViewProps): void {
   const apply = () => {
     if (initialSelectedThreadId) void openFound(mailbox, initialSelectedThreadId);
-    if (initialSearch) mailbox.state.search(initialSearch);
+    if (initialSearch) {
+      mailbox.state.search(initialSearch);
+      // Whoever was in the open conversation now means what is found.
+      focusList();
+    }
   };
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
   useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
