@@ -75,6 +75,8 @@ export type DraftNews =
   | { kind: 'moved_back'; draftId: string }
   /** The user was asked about a held letter as its window was to close. */
   | { kind: 'decided'; draftId: string; how: 'send' | 'undo' }
+  /** The user of the mailboxes in the cloud has signed out of Tavren, or somebody else has signed in. */
+  | { kind: 'cloud_left' }
   /** Nobody may save or send it any more. */
   | { kind: 'ended'; accountId: AccountId; draftId: string; how: 'sent' | 'discarded' };
 

@@ -353,6 +353,7 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       enginePushes.pushEngineEventToRenderer(event);
     },
     forgetTraces: (accountId) => accounts.forgetTraces(accountId),
+    onOwnerLeft: () => letters.tell({ kind: 'cloud_left' }),
     broadcastAccountRoutesChanged,
     isBeingMoved: (accountId) => accounts.isBeingMoved(accountId),
   });

@@ -84,6 +84,7 @@ function run(
     publish(event) {
       if (event.event === 'account_state') pushed.push(`${event.state.state} ${event.account_id}`);
     },
+    onOwnerLeft: () => pushed.push('owner left'),
     forgetTraces: () => {},
     broadcastAccountRoutesChanged: () => {},
     lookAgainMs: 30,
@@ -234,7 +235,10 @@ test('after a sign-out nothing of the cloud is left, also when its answer comes 
   accounts.signOut();
   sign(null);
   const removed = ['removed platform:1', 'removed platform:2', 'removed platform:3'];
-  assert.deepEqual(await told(), { windows: removed, engine: ['remove platform:1', 'remove platform:2'] });
+  assert.deepEqual(await told(), {
+    windows: ['owner left', ...removed],
+    engine: ['remove platform:1', 'remove platform:2'],
+  });
   late.resolve(answer);
   assert.deepEqual(await told(), QUIET);
   assert.deepEqual([accounts.source.known(), accounts.isOwned('platform:1')], [[], false]);
@@ -289,7 +293,7 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   const list = world.cloud;
   world.cloud = { ok: false, reason: 'http', detail: 'http_503' };
   sign(tokenOf('bo'));
-  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [QUIET, false]);
+  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [{ windows: ['owner left'], engine: [] }, false]);
   world.cloud = list;
   accounts.refresh();
   assert.deepEqual([(await told()).engine, accounts.isOwned('platform:3')], [['remove platform:2'], true]);

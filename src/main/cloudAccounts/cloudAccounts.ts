@@ -76,6 +76,8 @@ export interface CloudAccountsPorts {
   publish(event: EngineEvent): void;
   /** Deletes what else is kept here of its mail. */
   forgetTraces(accountId: AccountId): void;
+  /** Hears when the user signs out, or somebody else signs in: nobody may read the letters of the one before. */
+  onOwnerLeft?(): void;
   /** Tells windows that a mailbox may be served by somebody else now. */
   broadcastAccountRoutesChanged(): void;
   /** Whether it is just moved onto this computer, and the engine must not begin it anew. */
@@ -424,6 +426,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
           if (latestRead?.ok === false) void refreshSoon();
         }),
         session.onJwtChange((jwt) => {
+          // A session that has ended by itself is still its user's, until somebody else signs in.
+          if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
           void refreshSoon();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
           hadToken = jwt !== null;

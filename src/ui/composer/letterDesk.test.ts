@@ -642,8 +642,8 @@ test('with the user of the cloud go their letters for it, down to the last word,
   desk.open(NEW);
   open().session.chooseSender('platform:7', 'ann@cloud.example');
   open().session.writeSubject('Cloud');
-  desk.leaveCloud();
+  desk.hear({ kind: 'cloud_left' });
   await pass(400);
-  assert.deepEqual(stack(), ['Own mailbox, written written']);
+  assert.deepEqual([stack(), told()], [['Own mailbox, written written'], []]);
   assert.ok([...post.kept.values()].some(({ subject }) => subject === 'Cloud'));
 });

@@ -366,6 +366,19 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     void letter.session.save();
   }
 
+  // ------------------------------------------------------------------------------ whose letters they are
+
+  /** The next one to sign in is not to read them. They are kept, and offered to their writer. */
+  function leaveCloud(): void {
+    if (isRestOfCloud) toasts.dismiss(restToastId);
+    const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
+    for (const letter of snapshot().letters.filter((one) => isWritten(one) && isOfCloud(one))) {
+      if (letter.session.hasUnsaved()) void letter.session.keep();
+      remove(letter, true);
+    }
+    snapshot().letters.forEach(offerRestIn);
+  }
+
   return {
     snapshot,
     subscribe,
@@ -468,17 +481,6 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       restToastId = toasts.info(restText(draft), { durationMs, action });
     },
 
-    /** Its user has signed out, and the next one is not to read their letters. They are kept, and offered to their writer. */
-    leaveCloud(): void {
-      if (isRestOfCloud) toasts.dismiss(restToastId);
-      const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
-      for (const letter of snapshot().letters.filter((one) => isWritten(one) && isOfCloud(one))) {
-        if (letter.session.hasUnsaved()) void letter.session.keep();
-        remove(letter, true);
-      }
-      snapshot().letters.forEach(offerRestIn);
-    },
-
     async restoreRest(): Promise<void> {
       const draft = current?.session.snapshot().restorable;
       if (draft) await restore(draft);
@@ -493,7 +495,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     },
 
     hear(news: DraftNews): void {
-      if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
+      if (news.kind === 'cloud_left') leaveCloud();
+      else if (news.kind === 'decided') withDraft(news.draftId)?.sending.decide(news.how);
       else if (news.kind === 'put_away') {
         const letter = withDraft(news.draftId);
         if (letter && snapshot().elsewhere.has(letter)) drop(letter);

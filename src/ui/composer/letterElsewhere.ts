@@ -49,7 +49,7 @@ export function createLetterElsewhere(ports: LetterElsewherePorts) {
       const { draft, accountId } = snapshot();
       if (news.kind === 'changed') {
         if (news.draft.draftId === draft.draftId && news.draft.writerId !== writerId) takeVersion(news.draft);
-      } else if (news.draftId !== draft.draftId) return;
+      } else if (news.kind === 'cloud_left' || news.draftId !== draft.draftId) return;
       else if (news.kind === 'held') onHeld(news.isHeld);
       else if (news.kind === 'ended' && news.accountId === accountId) onEnded(news.how);
     },

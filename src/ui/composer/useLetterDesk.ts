@@ -9,7 +9,6 @@ import { LAST_SAVE_EVENT, type LastSave } from '../../shared/compose/lastSave.ts
 import { UNSAVED_WORK_EVENT, type NameUnsaved } from '../../shared/unsavedWork.ts';
 import type { MailTasks } from '../mailTasks.ts';
 import { settingsStore, useSettings } from '../settingsStore.ts';
-import { onSignInChange, tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts';
 import type { ComposerFacts } from './composerSession.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
@@ -88,14 +87,6 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
   );
   useEffect(
     () => onMailboxRemoved((accountId, movedTo) => movedTo !== undefined && desk.followMailbox(accountId, movedTo)),
-    [desk],
-  );
-  useEffect(
-    () =>
-      onSignInChange((isSignedIn) => {
-        // A session that has ended by itself is still its user's.
-        if (!isSignedIn && !tavrenSession.snapshot().sessionLapse) desk.leaveCloud();
-      }),
     [desk],
   );
   useEffect(() => {
