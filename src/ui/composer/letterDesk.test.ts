@@ -646,4 +646,18 @@ test('with the user of the cloud go their letters for it, down to the last word,
   await pass(400);
   assert.deepEqual([stack(), told()], [['Own mailbox, written written'], []]);
   assert.ok([...post.kept.values()].some(({ subject }) => subject === 'Cloud'));
+
+  undoMs = 10_000;
+  desk.know(factsOf(...FACTS.accounts, accountOf('platform:7', 'ann@cloud.example')));
+  desk.open(mailto('Confirmed'));
+  open().session.chooseSender('platform:7', 'ann@cloud.example');
+  void open().sending.review();
+  void open().sending.confirm();
+  await pass(1100);
+  assert.ok(stack().includes('Confirmed held'));
+  desk.hear({ kind: 'cloud_left' });
+  await pass(20_000);
+  assert.deepEqual(stack(), ['Own mailbox, written written']);
+  assert.match(told().join(), /was not sent/);
+  assert.ok([...post.kept.values()].some(({ subject }) => subject === 'Confirmed'));
 });

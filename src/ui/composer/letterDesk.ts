@@ -78,6 +78,8 @@ const ENDED_ELSEWHERE = {
   sent: (subject: string) => `“${subject}” has been sent.`,
   discarded: (subject: string) => `“${subject}” was discarded, or moved to another mailbox, in another window.`,
 };
+const UNSENT_OF_CLOUD =
+  'A message was not sent: its writer signed out of Tavren before it left. It is kept for them on this device.';
 /** So long a bar says that its letter has left. */
 const FAREWELL_MS = 4000;
 const REMINDER_MS = 20_000;
@@ -368,15 +370,28 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
   // ------------------------------------------------------------------------------ whose letters they are
 
-  /** The next one to sign in is not to read them. They are kept, and offered to their writer. */
+  /** The next one to sign in is not to read them, whatever they are doing. They are kept, and offered to their writer. */
   function leaveCloud(): void {
     if (isRestOfCloud) toasts.dismiss(restToastId);
     const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
-    for (const letter of snapshot().letters.filter((one) => isWritten(one) && isOfCloud(one))) {
-      if (letter.session.hasUnsaved()) void letter.session.keep();
-      remove(letter, true);
+    for (const letter of snapshot().letters.filter(isOfCloud)) {
+      const { session, sending } = letter;
+      const wasConfirmed = ['held', 'leaving'].includes(progressOf(letter));
+      if (session.hasUnsaved()) void session.keep();
+      // A window of its own stays for what there is to say.
+      if (wasConfirmed && !canFold) drop(letter);
+      else remove(letter, true);
+      void sending.undo();
+      if (wasConfirmed) void tellUnsent(letter);
     }
     snapshot().letters.forEach(offerRestIn);
+  }
+
+  /** Without its name, which somebody else may read by now. */
+  async function tellUnsent(letter: OpenLetter): Promise<void> {
+    await until(() => progressOf(letter) !== 'leaving', [letter.sending.progress.subscribe]);
+    if (isWritten(letter)) toasts.danger(UNSENT_OF_CLOUD, { durationMs: Infinity });
+    else if (!canFold) ports.onCleared?.(true);
   }
 
   return {
