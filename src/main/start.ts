@@ -541,6 +541,8 @@ function assemble(desktop: Desktop, { programFolder, page, argv }: Launch) {
       if (cloud.runtime.getCurrentJwt() !== null) return cloudAccounts.isOwned(accountId) ? undefined : NOT_LINKED;
       return cloud.isSignedOut() ? 'no_jwt' : AWAITS_SESSION;
     },
+    cloudOwner: cloudAccounts.owner,
+    isOfCloudOwner: cloudAccounts.isOwned,
     forgetDraft: (draftId) => void drafts.forget(draftId),
     dropConsent: (id) => ledger.dropHeldForOperation(id),
   });

@@ -34,6 +34,8 @@ function start(userData: string, wasHandedOver = false) {
     seal: testSeal,
     letters,
     isInTrash: () => false,
+    cloudOwner: () => '',
+    isOfCloudOwner: () => false,
     cloudObstacle: () => undefined,
     fillStagedFiles: async (text) => text,
     forgetDraft: () => assert.fail(),

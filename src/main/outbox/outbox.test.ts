@@ -52,6 +52,8 @@ function open(
     isInTrash: (_accountId, header) => header === '<thrown-away>',
     fillStagedFiles: async (text) => (text.includes(GONE) ? null : text),
     cloudObstacle: () => undefined,
+    cloudOwner: () => '',
+    isOfCloudOwner: () => false,
     forgetDraft: () => assert.fail(),
     dropConsent: (id) => dropped.push(id),
     now: () => clock.now,
@@ -315,6 +317,17 @@ test('a letter whose draft lies in Trash stays, and says so', async () => {
   assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
   const [item] = await list();
   assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
+});
+
+test('whoever signs in next does not see what waits for the one before, who has it again later', async () => {
+  let who = 'ann';
+  const ports = { cloudOwner: () => who, isOfCloudOwner: () => false };
+  const { userData, enqueue } = open(undefined, ports);
+  await enqueue(letterOf('own'));
+  await enqueue(letterOf('cloud', { rail: 'platform', accountId: 'platform:1' }));
+  const seen: Record<string, string[]> = {};
+  for (who of ['', 'bob', 'ann']) seen[who] = (await open(userData, ports).list()).map(({ id }) => id).sort();
+  assert.deepEqual(seen, { '': ['cloud', 'own'], bob: ['own'], ann: ['cloud', 'own'] });
 });
 
 test('a full disk changes nothing: the earlier letter is still whole', async () => {

@@ -12,7 +12,7 @@ import {
   type OutboxItem,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
 import { retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
@@ -24,7 +24,13 @@ import { createSealedFolder } from '../files/sealedFolder.ts';
 import type { Letters } from '../letters/letters.ts';
 import type { WrittenPlatformSend } from '../sending/platformSend.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
-import { filesOf, type LetterFields, parseOutboxEnqueueRequest, parseOutboxUpdateStatusRequest } from './outboxItem.ts';
+import {
+  filesOf,
+  type LetterFields,
+  type OutboxRow,
+  parseOutboxEnqueueRequest,
+  parseOutboxUpdateStatusRequest,
+} from './outboxItem.ts';
 import { LetterLostError, OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
 
 export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
@@ -44,6 +50,10 @@ export interface OutboxPorts {
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Why nothing of this mailbox can leave through the cloud at this moment, as "no_jwt": its letters wait. */
   cloudObstacle(accountId: AccountId): string | undefined;
+  /** Who is signed in to Tavren, or was until the session ended by itself. Empty after a sign-out. */
+  cloudOwner(): string;
+  /** Whether the cloud lists the mailbox for them. */
+  isOfCloudOwner(accountId: AccountId): boolean;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
   /** Takes away what is kept of a letter that was written here. */
@@ -92,6 +102,16 @@ export function createOutbox(ports: OutboxPorts) {
   const mayHaveLeft = ({ rail, accountId, draftId }: OutboxItem) =>
     rail !== 'native' || letters.wasHandedOver(accountId, draftId) !== false;
 
+  const marksOf = (accountId: AccountId, draftId: string) => ({
+    version: latest.get(draftLockKey(accountId, draftId)),
+    ...(isPlatformShapedAccountId(accountId) && { owner: ports.cloudOwner() }),
+  });
+  /** Somebody else has signed in since. Without anybody, its writer is told here to sign in. */
+  function isOfOther({ accountId, owner }: OutboxRow): boolean {
+    const reader = ports.cloudOwner();
+    return owner !== undefined && reader !== '' && owner !== reader && !ports.isOfCloudOwner(accountId);
+  }
+
   function list(): OutboxItem[] {
     const items = store.list();
     const interrupted = eraseSendBarrierHeld() ? [] : items.filter(isInterrupted);
@@ -120,7 +140,7 @@ export function createOutbox(ports: OutboxPorts) {
     // It would be sent a second time.
     const refused = letters.refusalOf('keep', String(accountId), String(draftId));
     if (refused) return { items: list(), refused };
-    return store.enqueue(letter, latest.get(draftLockKey(String(accountId), String(draftId))));
+    return store.enqueue(letter, marksOf(String(accountId), String(draftId)));
   }
 
   /** Also a page that still has its old words can't have them sent without a new question. */
@@ -160,7 +180,7 @@ export function createOutbox(ports: OutboxPorts) {
 
   function keepWhileLeaving(accountId: AccountId, letter: LetterFields & { id: string }): boolean {
     begunMs.set(letter.id, now());
-    const { refused } = store.enqueue(letter, latest.get(draftLockKey(accountId, letter.id)), 'sending');
+    const { refused } = store.enqueue(letter, marksOf(accountId, letter.id), 'sending');
     if (refused) console.warn(`[tavren-mail][outbox] no record of a letter that leaves: ${refused}`);
     return !refused;
   }
@@ -333,7 +353,11 @@ export function createOutbox(ports: OutboxPorts) {
     registerChannels(channels: Channels): void {
       attempt('nothing was swept', () => store.sweep());
       channels.handle(IPC.outboxEnqueue, (_event, request) => enqueue(request));
-      channels.handle(IPC.outboxList, () => list());
+      channels.handle(IPC.outboxList, () => {
+        const items = list();
+        const others = store.readRows().filter(isOfOther);
+        return items.filter(({ id }) => !others.some((row) => row.id === id));
+      });
       channels.handle(IPC.outboxUnreadable, () => store.read().quarantined.length);
       channels.handle(IPC.outboxUpdateStatus, (_event, input) => {
         const change = parseOutboxUpdateStatusRequest(input);

@@ -31,6 +31,8 @@ export interface OutboxRow extends OutboxItem {
   isOutdated?: true;
   /** Which version of the draft was confirmed. Versions are compared for being the same: clocks may be set back. */
   version?: number;
+  /** Who was signed in to Tavren, for a mailbox in the cloud. */
+  owner?: string;
 }
 
 const STAGED_FILES = /tavren-staged-file:([0-9a-f]{64})/g;
@@ -76,6 +78,7 @@ const record = z.object({
   letter: z.object({ name: z.uuid(), files: z.array(z.string()) }).optional(),
   isOutdated: z.literal(true).optional(),
   version: z.number().optional().catch(undefined),
+  owner: z.string().optional().catch(undefined),
 });
 
 export const errorTextOf = (words = ''): string => words.slice(0, MAX_ERROR_LEN).trim();
@@ -88,7 +91,7 @@ export function sanitizeItem(
 ): { ok: true; row: OutboxRow } | { ok: false; reason: OutboxRefusal } {
   const { data, error: problem } = record.safeParse(raw);
   if (!data) return refuse(problem.issues.some(({ code }) => code === 'too_big') ? 'too_large' : 'incomplete');
-  const { attachments: files, error, letter, isOutdated, version, ...fields } = data;
+  const { attachments: files, error, letter, isOutdated, version, owner, ...fields } = data;
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) return refuse('attachments');
   const isAddressed = data.to.length + data.cc.length + data.bcc.length > 0;
@@ -108,6 +111,7 @@ export function sanitizeItem(
       ...(letter !== undefined && { letter }),
       ...(isOutdated && { isOutdated }),
       ...(version !== undefined && { version }),
+      ...(owner && { owner }),
     },
   };
 }

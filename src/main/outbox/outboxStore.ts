@@ -58,7 +58,7 @@ const idOf = (value: unknown) => trimmedText.parse(value);
 
 function shown(rows: readonly OutboxRow[]): OutboxItem[] {
   const items = rows.map((row) => {
-    const { letter: _, isOutdated: _isOutdated, version: _version, ...item } = row;
+    const { letter: _, isOutdated: _isOutdated, version: _version, owner: _owner, ...item } = row;
     return { ...item, ...NO_TEXT };
   });
   return items.sort((a, b) => b.createdAt - a.createdAt);
@@ -109,7 +109,11 @@ export class OutboxStore {
     return row ? this.#withText(row) : null;
   }
 
-  enqueue(input: LetterFields, version?: number, status: OutboxStatus = 'queued'): OutboxEnqueueResult {
+  enqueue(
+    input: LetterFields,
+    { version, owner }: Pick<OutboxRow, 'owner' | 'version'> = {},
+    status: OutboxStatus = 'queued',
+  ): OutboxEnqueueResult {
     refuseDuringErase();
     const { rows, quarantined } = this.read();
     const refuse = (refused: OutboxRefusal) => ({ items: shown(rows), refused });
@@ -117,7 +121,9 @@ export class OutboxStore {
     // A page hands over what the main process has kept already, and knows less of why it waits and until when.
     const isKept = status === 'queued' && prior?.status === 'queued' && !prior.isOutdated;
     const wait = isKept ? { error: prior.error, nextAttemptAt: prior.nextAttemptAt } : { nextAttemptAt: 0 };
-    const fresh = { status, createdAt: this.#now(), attempts: 0, ...wait, version };
+    // Its writer may have signed out while it was sent.
+    const marks = { version, owner: prior?.owner ?? owner };
+    const fresh = { status, createdAt: this.#now(), attempts: 0, ...wait, ...marks };
     const candidate = sanitizeItem({ ...input, id: idOf(input.id) || newId(), ...fresh }, this.#now());
     if (!candidate.ok) return refuse(candidate.reason);
     const { rfc822, html, text, ...item } = candidate.row;

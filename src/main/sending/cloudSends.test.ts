@@ -73,6 +73,8 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     seal: testSeal,
     letters,
     isInTrash: () => false,
+    cloudOwner: () => '',
+    isOfCloudOwner: () => false,
     cloudObstacle: () => (state.isSignedIn ? undefined : 'no_jwt'),
     fillStagedFiles: stagedFiles.fill,
     forgetDraft: (draftId) => state.forgotten.push(draftId),
