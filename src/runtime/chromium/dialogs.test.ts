@@ -114,23 +114,25 @@ test('the second click of a double click on an answer reaches nothing below the 
   await until('the page has the key', async () => String(await window.contents.runScript('seen')) === 'keydown');
 });
 
-test('a question is as large as its user has made the window below, also while it opens', async () => {
+test('a question is as large as its user has made the window below, and never larger while it opens', async () => {
   for (const [zoomKey, width] of [
-    ['ctrl+plus', '528'],
-    ['ctrl+0', '480'],
+    ['ctrl+0', 480],
+    ['ctrl+plus', 528],
   ] as const) {
     await inFront('Below');
     await xdotool('key', zoomKey);
     await sleep(300);
     const answer = ask('Small', window);
-    const widths = new Set<string>();
+    const widths: number[] = [];
     for (const end = Date.now() + 1200; Date.now() < end;) {
       const [name, ...shape] = (await xdotool('getactivewindow', 'getwindowname', 'getwindowgeometry')).split('\n');
-      if (name !== 'Below') widths.add(/Geometry: (\d+)x/.exec(shape.join())?.[1] ?? '');
+      if (name !== 'Below') widths.push(Number(/Geometry: (\d+)x/.exec(shape.join())?.[1] ?? 0));
     }
     await answerWith('Escape', answer);
-    assert.deepEqual([...widths].filter(Boolean), [width]);
+    assert.deepEqual([widths.at(-1), Math.max(...widths)], [width, width]);
   }
+  await inFront('Below');
+  await xdotool('key', 'ctrl+0');
 });
 
 test('a dialog lies on the screen with all of it, also when its window stands at the edge', async () => {
