@@ -78,8 +78,11 @@ test('a script reads health, mail, window and console, and hears a new letter', 
   const health = await ask('GET /health');
   assert.deepEqual([health['engine'].phase, health['reader'].isLive, health['accounts'].engine], ['running', true, 1]);
   const { headers } = await ask(`GET /reader/search?accountId=${ACCOUNT}&q=harbour`);
-  const { messages } = await ask(`GET /reader/thread/${encodeURIComponent(headers[0].thread_id)}`);
-  assert.match(JSON.stringify(messages), /All about Harbour/);
+  // Its text comes after its first lines.
+  await until('the letter can be read', async () => {
+    const { messages } = await ask(`GET /reader/thread/${encodeURIComponent(headers[0].thread_id)}`);
+    return /All about Harbour/.test(JSON.stringify(messages));
+  });
   assert.equal((await ask('GET /ui/state'))['state'].accountCount, 1);
   const { path, width } = await ask('GET /debug/screenshot');
   assert.ok(width > 500 && statSync(path).size > 10_000);

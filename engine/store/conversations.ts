@@ -229,7 +229,7 @@ export function createConversations(sql: Sql) {
     touched.texts.add(home);
   }
 
-  /** Moves what answers a letter, and all that answers that, to where the letter belongs, but no spam. Tells the ids of these. */
+  /** Moves what answers a letter, and all that answers that, to where it belongs, except spam. Tells the ids of what it moved. */
   function takeAnswers(from: string, messageIds: string[], threadId: string, touched: Touched): string[] {
     const rows = sql(
       `SELECT row_id, message_id_header, in_reply_to FROM message WHERE thread_id = ? AND labels_json <> '["spam"]'`,

@@ -93,16 +93,14 @@ function isPutAway(task: MessageTask): boolean {
 
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
-  const { place, placeSpam, placeRescued, refileAll } = createConversations(sql);
+  const { refileAll, ...places } = createConversations(sql);
   const folderKeys = new Map<number, string>();
   const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
   const { take, settle, threadOf, putCopy, leaveOthers, hasLeft } = createMessages({
     sql,
-    place,
-    placeSpam,
-    placeRescued,
+    ...places,
     folderKey,
     pathOf,
     areGoogleLabels: isGoogle,

@@ -15,11 +15,8 @@ import { isAmongDrafts, sortFolders, type createConversations, type Touched } fr
 import type { Sql } from './statements.ts';
 import { isBin, withWishes } from './wishes.ts';
 
-interface MessagePorts {
+interface MessagePorts extends Pick<ReturnType<typeof createConversations>, 'place' | 'placeRescued' | 'placeSpam'> {
   sql: Sql;
-  place: ReturnType<typeof createConversations>['place'];
-  placeSpam: ReturnType<typeof createConversations>['placeSpam'];
-  placeRescued: ReturnType<typeof createConversations>['placeRescued'];
   /** Under which key a mailbox is listed and counted. */
   folderKey(mailboxId: number): string;
   /** The mailbox that is listed under a key. */

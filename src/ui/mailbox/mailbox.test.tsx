@@ -23,11 +23,11 @@ import { UnsubscribeChip } from './conversation/UnsubscribeChip.tsx';
 import { mockBodiesFor } from './data/demonstrationMail.ts';
 import { createThreadMessageResolver } from './data/threadRefs.ts';
 import { readerVmFromModel } from './data/threadMessages.ts';
-import type { UnifiedFolderItem } from './folders/folderModel.ts';
+import type { FolderTrees, UnifiedFolderItem } from './folders/folderModel.ts';
 import { toasts } from '../toast/toasts.ts';
 import { memoryOfPage } from './threadList/listPrefs.ts';
 import type { DeviceMark } from './triage/mailActions.ts';
-import { createMailbox } from './mailbox.ts';
+import { createMailbox, type Mailbox } from './mailbox.ts';
 import { formatBytes } from '../../shared/formatBytes.ts';
 import { readerMessageFromModel, relativeTime, threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
 
@@ -38,6 +38,29 @@ afterEach(cleanup);
 
 const [model] = mockBodiesFor('t') as [MessageModel];
 const read = (more: Partial<MessageModel>) => readerMessageFromModel({ ...model, ...more });
+
+const NO_TREES: FolderTrees = {
+  byAccount: {},
+  status: 'idle',
+  statusByAccount: {},
+  countsFailedAccountIds: [],
+  refresh() {},
+};
+
+function showConversation(mailbox: Mailbox, accounts: AccountSummary[], modes?: ComposeMode[]): void {
+  const onCompose = modes && ((mode: ComposeMode) => void modes.push(mode));
+  render(
+    <ConversationPane
+      mailbox={mailbox}
+      accounts={accounts}
+      trees={NO_TREES}
+      now={0}
+      gmailShortcuts
+      isMarked={() => false}
+      onCompose={onCompose}
+    />,
+  );
+}
 
 test('rows and messages say what the mail says, and no more', () => {
   const now = new Date(2026, 0, 7, 12).getTime();
@@ -298,17 +321,7 @@ test('a draft is written on, and its conversation answered below it, and not wha
   });
   const mailbox = createMailbox(getBridge().live);
   const modes: ComposeMode[] = [];
-  render(
-    <ConversationPane
-      mailbox={mailbox}
-      accounts={[me as AccountSummary]}
-      trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
-      now={0}
-      gmailShortcuts
-      isMarked={() => false}
-      onCompose={(mode) => void modes.push(mode)}
-    />,
-  );
+  showConversation(mailbox, [me as AccountSummary], modes);
   act(() => mailbox.openRow({ ...threadRowFromHeader(exampleHeader('t')), accountId: 'acc:one' }));
   const offers = () => screen.getAllByRole('button', { name: 'Edit draft' });
   await waitFor(() => assert.equal(offers().length, 2, 'above the conversation and on the message'));
@@ -331,17 +344,7 @@ test('who wrote from another mailbox of this computer gets the answer', async ()
   });
   const mailbox = createMailbox(getBridge().live);
   const modes: ComposeMode[] = [];
-  render(
-    <ConversationPane
-      mailbox={mailbox}
-      accounts={[accountOf('acc:one', 'ann@club.example'), accountOf('acc:two', hans.email)]}
-      trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
-      now={0}
-      gmailShortcuts
-      isMarked={() => false}
-      onCompose={(mode) => void modes.push(mode)}
-    />,
-  );
+  showConversation(mailbox, [accountOf('acc:one', 'ann@club.example'), accountOf('acc:two', hans.email)], modes);
   act(() => mailbox.openRow({ ...threadRowFromHeader(exampleHeader('t')), accountId: 'acc:one' }));
   await waitFor(() => assert.ok(document.querySelector('article')));
   for (const name of ['Reply (r)', 'Reply all (a)']) fireEvent.click(screen.getByRole('button', { name }));
@@ -524,16 +527,7 @@ test('while something is selected, the buttons above the open letter mean that',
   listed.set({ rows, shown: rows, statusByAccount: {} });
   mailbox.openRow(rows[0]!);
   list.selectAll(['u', 'v']);
-  render(
-    <ConversationPane
-      mailbox={mailbox}
-      accounts={[]}
-      trees={{ byAccount: {}, status: 'idle', statusByAccount: {}, countsFailedAccountIds: [], refresh() {} }}
-      now={0}
-      gmailShortcuts
-      isMarked={() => false}
-    />,
-  );
+  showConversation(mailbox, []);
   const archive = () => fireEvent.click(screen.getByRole('button', { name: 'Archive (e)' }));
   archive();
   assert.deepEqual([...triage.snapshot().hidden.keys()], ['u', 'v']);

@@ -133,8 +133,8 @@ function toText(message: MessageModel, isOwn: boolean, told: Set<string>): strin
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
   for (const line of lines) told.add(wordsOf(line));
   // Within a letter no line begins like one of these, which tell who wrote it.
-  const name = honestName(from) && ` (${onOneLine(honestName(from))})`;
-  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name}, ${date}:`;
+  const name = onOneLine(honestName(from));
+  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name && ` (${name})`}, ${date}:`;
   const words = news.join('\n').trim();
   return `${head}\n${words.replace(/^/gm, '| ')}`;
 }

@@ -70,7 +70,8 @@ export function buildForwardBody(source: SourceMessage): QuotedLetter {
   ];
   const headHtml = head.map(escapeHtml).join('<br>');
   const direction = directionAttribute(bodyHtml);
-  const content = direction ? `<div${direction}>${withUpperEdge(bodyHtml)}</div>` : withUpperEdge(bodyHtml);
+  const quoted = withUpperEdge(bodyHtml);
+  const content = direction ? `<div${direction}>${quoted}</div>` : quoted;
   return {
     html: `<div data-source-date="${escapeHtml(date)}"><p>${headHtml}</p>${content}</div>`,
     get text() {
