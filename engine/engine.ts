@@ -3,7 +3,6 @@ import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts'
 import type { EngineEvent } from '../src/engine/events.ts';
 import { UNFINISHED } from '../src/engine/failures.ts';
 import { isLongTask } from '../src/engine/tasks.ts';
-import type { Clock } from './clock.ts';
 import { createAccountFamily } from './commands/accounts.ts';
 import type { EventFiles } from './calendars/eventFiles.ts';
 import { createCalendarFamily } from './commands/calendars.ts';
@@ -14,7 +13,6 @@ import { createLocalRulesFamily } from './commands/localRules.ts';
 import { createProviderSettingsFamily } from './commands/providerSettings.ts';
 import { createReadingFamily } from './commands/reading.ts';
 import { createSettingsFamily } from './commands/settings.ts';
-import { taskResult } from './commands/taskResult.ts';
 import { createOutboundFamily } from './commands/tasks.ts';
 import { answerUnsupported } from './commands/unsupported.ts';
 import { createExportFamily } from './export/export.ts';
@@ -27,7 +25,10 @@ import { restoreLostDrafts } from './outbound/lostDrafts.ts';
 import { createMailStore } from './store/mailStore.ts';
 import type { KeyedDatabase } from './store/open.ts';
 import { isDamage } from './store/storeFile.ts';
-import type { CommandFamily, CommandHandlers, Delta, Engine } from './types.ts';
+import type { Delta } from './store/types.ts';
+import type { Clock } from './system/clock.ts';
+import { taskResult } from './taskResult.ts';
+import type { CommandFamily, CommandHandlers, Engine } from './types.ts';
 
 export interface EnginePorts {
   database: KeyedDatabase;

@@ -16,7 +16,7 @@ import type { LetterName } from '../src/engine/events.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
 import { createEventFiles } from './calendars/eventFiles.ts';
-import { systemClock, type Clock } from './clock.ts';
+import { systemClock, type Clock } from './system/clock.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
 import { createParsers } from './mime/parsers.ts';
 import { openQueueDatabase } from './outbound/queueDatabase.ts';

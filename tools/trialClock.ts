@@ -2,7 +2,7 @@
  * A clock that a test puts forward: what rests meanwhile has had its rest. Servers and other programs work on in real time,
  * so nothing that is due from them comes too late.
  */
-import { systemClock, type Clock } from '../engine/clock.ts';
+import { systemClock, type Clock } from '../engine/system/clock.ts';
 
 export interface TrialClock extends Clock {
   pass(ms: number): void;

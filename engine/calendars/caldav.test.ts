@@ -6,7 +6,8 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { type CalendarServer, type CalendarServers, startCalendarServers } from '../../tools/calendarServers.ts';
 import { startSecureSite } from '../../tools/secureSite.ts';
 import { type CaldavPlace, createCaldavSource } from './caldav.ts';
-import type { ServedCalendar, WritableSource } from './types.ts';
+import type { ServedCalendar } from '../store/calendarTypes.ts';
+import type { WritableSource } from './types.ts';
 
 let servers: CalendarServers;
 

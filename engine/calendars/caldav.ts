@@ -6,7 +6,8 @@ import { addressesOf, type CaldavHome, findCaldavHome, isCalendar, linkIn } from
 import { createCalendarReader } from './caldavReader.ts';
 import { asFolder, type DavFile, propfind } from './davRequests.ts';
 import { openSite, type SiteAnswer, type SiteRequest } from './site.ts';
-import type { ServedCalendar, WritableSource } from './types.ts';
+import type { ServedCalendar } from '../store/calendarTypes.ts';
+import type { WritableSource } from './types.ts';
 
 /** What was found out about a server, so that nobody has to find it again. */
 export interface CaldavPlace extends CaldavHome {

@@ -1,17 +1,12 @@
 /** Finds the calendars of whoever signs in, from whichever address of their server the user knows. */
 import { isPlausibleEmail } from '../../src/shared/calendarLimits.ts';
+import type { CalendarPlace } from '../store/calendarTypes.ts';
 import { ServerFailure } from '../types.ts';
 import { childText, type DavElement } from './multistatus.ts';
 import { asFolder, type DavFile, placeOf, propfind } from './davRequests.ts';
 import type { Site } from './site.ts';
 
-export interface CaldavHome {
-  url: string;
-  /** It is one calendar itself, and the user wants no other. */
-  isCalendar: boolean;
-  /** By which the server knows its owner, the usual one first. Absent until that was heard. */
-  addresses?: readonly string[];
-}
+export type CaldavHome = Omit<CalendarPlace, 'login'>;
 
 const PLACE = '<resourcetype/><current-user-principal/><C:calendar-home-set/>';
 /** They say nothing about the address, and another one would not help. */

@@ -3,7 +3,8 @@ import { isStrangeAnswer, strangeAnswer } from '../server/failures.ts';
 import { ServerFailure } from '../types.ts';
 import { type DavFile, escapeXml, propfind, report } from './davRequests.ts';
 import type { Site } from './site.ts';
-import type { CalendarChanges, ServedObject } from './types.ts';
+import type { ServedObject } from '../store/calendarTypes.ts';
+import type { CalendarChanges } from './types.ts';
 
 const VERSION = '<prop><getetag/></prop>';
 const VERSION_AND_TEXT = '<prop><getetag/><C:calendar-data/></prop>';

@@ -6,7 +6,8 @@ import type { CalendarStore, KeptCalendar } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
 import { isAllRead } from './caldavReader.ts';
 import type { EventKeeper } from './eventKeeper.ts';
-import type { CalendarSource, ServedCalendar, WritableSource } from './types.ts';
+import type { ServedCalendar } from '../store/calendarTypes.ts';
+import type { CalendarSource, WritableSource } from './types.ts';
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;

@@ -1,7 +1,7 @@
 /** Opens the calendars of an account, whoever serves them. */
 import type { CalendarAccountWire, CalendarCredential } from '../../src/engine/calendar.ts';
+import type { CalendarPlace } from '../store/calendarTypes.ts';
 import { createCaldavSource } from './caldav.ts';
-import type { CaldavHome } from './caldavHome.ts';
 import { createFeedSource } from './feed.ts';
 import type { CalendarSource, WritableSource } from './types.ts';
 
@@ -10,11 +10,6 @@ export interface CalendarAccess {
   url: string;
   email: string | null;
   credential: CalendarCredential;
-}
-
-/** Where a server has the calendars of an account, and which of the possible user names it knows. */
-export interface CalendarPlace extends CaldavHome {
-  login: number;
 }
 
 export function openCalendarSource(

@@ -12,7 +12,7 @@ import {
 } from '../../src/engine/calendar.ts';
 import type { Command } from '../../src/engine/commands.ts';
 import { createTurns } from '../../src/shared/turns.ts';
-import { sha256Hex } from '../outbound/digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { within } from '../server/imapClient.ts';
 import type { CalendarStore } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';

@@ -19,7 +19,7 @@ import {
   MAX_NOTES,
   MAX_TITLE,
 } from '../../src/shared/calendarLimits.ts';
-import type { EventContent } from './types.ts';
+import type { EventContent } from '../store/calendarTypes.ts';
 
 export function contentOf(part: CalendarPart, isWholeDay: boolean, repeats: boolean): EventContent {
   const guestLines = linesNamed(part, 'ATTENDEE');

@@ -4,9 +4,10 @@
  */
 import { SHARE_ENV, Worker } from 'node:worker_threads';
 import type { Period } from '../store/calendarTimes.ts';
-import { createThread } from '../thread.ts';
+import { createThread } from '../system/thread.ts';
 import { ServerFailure } from '../types.ts';
-import type { EventFile, Result, Task, Tasks } from './eventFilesThread.ts';
+import type { EventFile } from '../store/calendarTypes.ts';
+import type { Result, Task, Tasks } from './eventFilesThread.ts';
 
 const MEMORY = { maxOldGenerationSizeMb: 256, maxYoungGenerationSizeMb: 12 };
 

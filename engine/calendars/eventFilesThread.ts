@@ -1,21 +1,10 @@
 /** The thread that reads and changes the files of events. */
 import { isMainThread, parentPort } from 'node:worker_threads';
 import { localTimeZone, lookForTimeZone } from '../../src/engine/timeZone.ts';
-import { packTimes, type Period, type StretchTimes } from '../store/calendarTimes.ts';
+import { packTimes, type Period } from '../store/calendarTimes.ts';
+import type { EventFile } from '../store/calendarTypes.ts';
 import { answerAgain } from './answerAgain.ts';
 import { changeCalendarObject, newCalendarObject, readCalendarObject, withoutOccurrence } from './calendarObject.ts';
-
-/** What the file of an event tells, as the store keeps it. */
-export interface EventFile {
-  uid: string;
-  isSeries: boolean;
-  /** By whose clock it takes place, where the file names no zone. */
-  zone: string | null;
-  /** A list of `EventContent`. */
-  contentsJson: string;
-  /** Those of a series within the periods that were asked for. */
-  times: StretchTimes[];
-}
 
 /** The earliest and the latest moment that a date can name. */
 const ALWAYS: Period = { fromMs: -8.64e15, untilMs: 8.64e15 };

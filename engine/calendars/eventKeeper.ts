@@ -8,7 +8,8 @@ import type { CalendarStore, KeptCalendar, ReadObject } from '../store/calendars
 import { type Period, periodsOf } from '../store/calendarTimes.ts';
 import type { Engine } from '../types.ts';
 import type { EventFiles } from './eventFiles.ts';
-import type { CalendarChanges, ServedObject } from './types.ts';
+import type { ServedObject } from '../store/calendarTypes.ts';
+import type { CalendarChanges } from './types.ts';
 
 const DAY_MS = 86_400_000;
 const KEPT_BEFORE_MS = 190 * DAY_MS;

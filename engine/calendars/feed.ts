@@ -1,10 +1,11 @@
 /** Reads a calendar that its owner publishes as one file, such as those of Proton. Whoever has its link can read it. */
 import { ADDRESS_MARKS, type CalendarCredential, PUBLIC_FEED_PASSWORD } from '../../src/engine/calendar.ts';
-import { sha256Hex } from '../outbound/digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { strangeAnswer } from '../server/failures.ts';
 import { eventsInFeed, type FeedEvent } from './feedEvents.ts';
 import { openSite, readWhole } from './site.ts';
-import type { CalendarSource, ServedObject } from './types.ts';
+import type { ServedObject } from '../store/calendarTypes.ts';
+import type { CalendarSource } from './types.ts';
 
 export interface FeedAccess {
   /** As the user has entered it. */

@@ -1,6 +1,6 @@
 /** Takes a calendar that comes as one long file apart, into a file for each event. Nothing in them is interpreted. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { sha256Hex } from '../outbound/digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 
 export interface FeedEvent {
   etag: string;

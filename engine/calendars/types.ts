@@ -3,21 +3,7 @@
  * and `feed.ts` speak to those who serve such files, `../store/calendars.ts` keeps what they said, `calendars.ts` brings all
  * of them together.
  */
-import type { CalendarEventWire } from '../../src/engine/calendar.ts';
-
-/** What a row tells of an event beside where it lies and when it takes place. */
-export type EventContent = Omit<CalendarEventWire, 'event_id' | 'account_id' | 'start' | 'end' | 'etag' | 'read_only'>;
-
-/** One time that an event takes place. Whole days run from midnight to midnight in UTC. */
-export interface Occurrence {
-  /** Which of the contents it shows. */
-  content: number;
-  /** What names it within its series, such as "20270105T080000Z" or "20270105"; empty for an event that takes place once. */
-  recurrence: string;
-  startMs: number;
-  /** The first moment after it; never before `startMs`. */
-  endMs: number;
-}
+import type { EventContent, Occurrence, ServedCalendar, ServedObject } from '../store/calendarTypes.ts';
 
 /** The file of an event, read. It holds one event, with what differs in single meetings of its series. */
 export interface CalendarObject {
@@ -28,23 +14,6 @@ export interface CalendarObject {
   contents: EventContent[];
   /** Those that touch the period, in order. A series that takes place more often than anybody can see is cut off. */
   occurrences(fromMs: number, untilMs: number): Occurrence[];
-}
-
-/** A calendar as its server lists it. */
-export interface ServedCalendar {
-  url: string;
-  /** New events go there. */
-  isDefault: boolean;
-  isReadOnly: boolean;
-  /** Differs once anything in it has changed; null where the server tells nothing of the kind. */
-  mark: string | null;
-}
-
-export interface ServedObject {
-  url: string;
-  /** Names this version of it. */
-  etag: string;
-  ics: string;
 }
 
 export interface CalendarChanges {
@@ -80,12 +49,4 @@ export interface WritableSource extends CalendarSource {
   write(url: string, ics: string, etag: string | null): Promise<boolean>;
   /** The same for its deletion. One that is gone already counts as deleted. */
   remove(url: string, etag: string): Promise<boolean>;
-}
-
-/** An event of a provider whose interface tells each meeting of a series by itself. */
-export interface ProviderEvent {
-  eventId: string;
-  content: EventContent;
-  startMs: number;
-  endMs: number;
 }

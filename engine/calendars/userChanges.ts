@@ -4,7 +4,7 @@
  */
 import { type CalendarEventWire, CALENDAR_REFUSALS } from '../../src/engine/calendar.ts';
 import { createTurns } from '../../src/shared/turns.ts';
-import { sha256Hex } from '../outbound/digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { isLostAnswer, isTimeout, isUnheard, timedOut } from '../server/failures.ts';
 import { type CalendarStore, isEventId, type KeptCalendar, type KeptEvent } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
@@ -12,7 +12,8 @@ import type { CalendarSession } from './calendarSession.ts';
 import { timeIn } from './eventChange.ts';
 import type { EventFiles } from './eventFiles.ts';
 import type { EventKeeper } from './eventKeeper.ts';
-import type { ServedObject, WritableSource } from './types.ts';
+import type { ServedObject } from '../store/calendarTypes.ts';
+import type { WritableSource } from './types.ts';
 
 export interface UserChangesPorts extends Pick<Engine, 'now'> {
   store: CalendarStore;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../system/clock.ts';
 import type { AccountChange, AccountMail } from '../store/accountMail.ts';
 import type { Engine } from '../types.ts';
 import { createAccountFamily } from './accounts.ts';

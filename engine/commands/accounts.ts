@@ -10,9 +10,9 @@ import { probeKind, toServerFailure } from '../server/failures.ts';
 import { probeImap, within } from '../server/imapClient.ts';
 import { createSession, type Pace, type RunningSession } from '../server/session.ts';
 import { probeSmtp } from '../server/smtp.ts';
+import { taskResult } from '../taskResult.ts';
 import type { Accounts, AccountSession, CommandFamily, Engine, MailTokens } from '../types.ts';
 import { createAccountChanges } from './accountChanges.ts';
-import { taskResult } from './taskResult.ts';
 
 /** Every request is answered within 30 seconds. What takes longer goes on. */
 const ANSWER_MS = 25_000;
@@ -27,7 +27,11 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
   const startListeners = new Set<(session: AccountSession) => void>();
   const moveListeners = new Set<(from: string, to: string | undefined) => Promise<void> | void>();
   const serverListeners = new Set<(accountId: string) => void>();
-  const signIns = createSignIns(engine);
+  const signIns = createSignIns(engine, async (config, tokens) => {
+    await probeImap(config, tokens).catch((error: unknown) => {
+      throw toServerFailure(error, config.imap.host);
+    });
+  });
   const pace: Pace = { isActive: true, intervalMs: 0 };
   const sendAs = new Map<string, SendAsIdentityWire[]>();
 

@@ -8,8 +8,8 @@ import { createEventKeeper } from '../calendars/eventKeeper.ts';
 import { createUserChanges } from '../calendars/userChanges.ts';
 import { createIntents } from '../outbound/intents.ts';
 import { createCalendarStore } from '../store/calendars.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
-import { taskResult } from './taskResult.ts';
 
 export function createCalendarFamily(engine: Engine, files: EventFiles): CommandFamily {
   const { database, now } = engine;

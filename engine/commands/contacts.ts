@@ -1,8 +1,8 @@
 /** The address book's commands. */
 import { deleteContact, queryContacts, saveContact } from '../store/contacts.ts';
 import { createSql } from '../store/statements.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
-import { taskResult } from './taskResult.ts';
 
 export function createContactsFamily({ database, emit }: Engine): CommandFamily {
   const sql = createSql(database);

@@ -1,7 +1,7 @@
 /** Lists and changes the rules that we run ourselves, whoever serves the mailbox. */
 import type { LocalRules } from '../rules/localRules.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandFamily } from '../types.ts';
-import { taskResult } from './taskResult.ts';
 
 export function createLocalRulesFamily(rules: LocalRules): CommandFamily {
   return {

@@ -13,8 +13,8 @@ import { microsoftRules } from '../providers/microsoftRules.ts';
 import { followProviders } from '../providers/providerNews.ts';
 import { openRoad, type Road } from '../providers/road.ts';
 import { keptSettings } from '../store/accountSettings.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
-import { taskResult } from './taskResult.ts';
 
 /** Less than the main process waits, so that nothing goes on after "it failed". */
 const WORK_MS = 25_000;

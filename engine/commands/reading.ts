@@ -13,7 +13,8 @@ import { findThreads, foldersToAsk, searchLocal, wantedWords } from '../store/se
 import { createSql } from '../store/statements.ts';
 import { isKnownAccount } from './evidence.ts';
 import { createServerWork } from './serverWork.ts';
-import { ServerFailure, type CommandFamily, type Engine, type IncomingMessage, type MailboxRef } from '../types.ts';
+import type { IncomingMessage, MailboxRef } from '../store/types.ts';
+import { ServerFailure, type CommandFamily, type Engine } from '../types.ts';
 
 const MAX_SERVER_HITS = 200;
 /** For messages that hold each of the words. One search takes only one, but for what it excludes. */

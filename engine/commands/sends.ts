@@ -1,7 +1,7 @@
 /** Letters that leave later, and letters of which nobody knows whether they arrived. */
 import type { Outbound } from '../outbound/outbound.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandHandlers } from '../types.ts';
-import { taskResult } from './taskResult.ts';
 
 export function createSendHandlers({ schedules, resends }: Pick<Outbound, 'schedules' | 'resends'>): CommandHandlers {
   return {

@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow';
-import { ServerFailure, type Accounts, type MailboxRef } from '../types.ts';
+import type { MailboxRef } from '../store/types.ts';
+import { ServerFailure, type Accounts } from '../types.ts';
 
 /** Works in a mailbox of the server for a reader, to whom a server that lets nobody in is as good as away. */
 export const createServerWork =

@@ -1,9 +1,9 @@
 /** Answers `execute_task`, its sister for agents and the list of changes that failed while nobody was looking. */
 import { readOnlyHere } from '../outbound/onlyHere.ts';
 import { createOutbound } from '../outbound/outbound.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { createSendHandlers } from './sends.ts';
-import { taskResult } from './taskResult.ts';
 
 export function createOutboundFamily(engine: Engine): CommandFamily {
   const outbound = createOutbound(engine);

@@ -1,7 +1,7 @@
 /** Exports mailboxes into files. Several may be written at once, and none is half there under its name. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MessageModel } from '../../src/engine/mail.ts';
-import { taskResult } from '../commands/taskResult.ts';
+import { taskResult } from '../taskResult.ts';
 import { createImportedMail } from '../import/importedMail.ts';
 import { createHeldDrafts } from '../outbound/heldDrafts.ts';
 import { hasFolder } from '../store/mailInOrder.ts';

@@ -7,7 +7,7 @@ import type { Sql } from '../store/statements.ts';
 import { isWhole } from './isWhole.ts';
 import { mboxEntry } from './mboxEntry.ts';
 import type { NewFile } from './newFile.ts';
-import { rebuildMessage } from './rebuildMessage.ts';
+import { rebuildMessage } from '../mime/rebuildMessage.ts';
 
 /** So long at most do others wait for the engine. */
 const TURN_MS = 10;

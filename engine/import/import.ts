@@ -4,7 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { EventOf } from '../../src/engine/events.ts';
-import { taskResult } from '../commands/taskResult.ts';
+import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { createImportedMail, type LocalMessage } from './importedMail.ts';
 import { countMessages, findMailFiles, nameOf, readMessages, type MailFile } from './mailFiles.ts';

@@ -6,7 +6,8 @@ import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { folderKey, isWellKnownRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
-import { LOCAL_MAILBOX_PREFIX, type Engine, type MessageFlags } from '../types.ts';
+import { LOCAL_MAILBOX_PREFIX, type MessageFlags } from '../store/types.ts';
+import type { Engine } from '../types.ts';
 import { headerOf } from './mailFiles.ts';
 
 export const IMPORTED_PATH = `${LOCAL_MAILBOX_PREFIX}imported`;

@@ -7,7 +7,7 @@ import { lstat, open, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { readDate } from '../mime/dates.ts';
-import type { MessageFlags } from '../types.ts';
+import type { MessageFlags } from '../store/types.ts';
 import { LINE_FEED, readMbox, RETURN, unquote, type MboxEntry } from './mbox.ts';
 
 const CHUNK_BYTES = 1024 * 1024;

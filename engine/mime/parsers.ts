@@ -1,6 +1,6 @@
 /** Parses messages on a thread of its own. One that its parser does not survive is kept by its outline. */
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
-import { createThread } from '../thread.ts';
+import { createThread } from '../system/thread.ts';
 import { outlineOf, parseMessage, type MessageSource, type ParsedMessage } from './parseMessage.ts';
 
 export interface Parsers {

@@ -1,9 +1,7 @@
 /** Accounts that sign in with their provider: their tokens, and the rounds in the browser by which they begin. */
 import type { AccountConfig, AccountId } from '../../src/engine/accounts.ts';
 import { plainWords } from '../../src/engine/failures.ts';
-import { toServerFailure } from '../server/failures.ts';
-import { probeImap } from '../server/imapClient.ts';
-import type { CommandHandlers, Engine, MailTokens } from '../types.ts';
+import type { CommandHandlers, Engine, MailTokens, ServerFailure } from '../types.ts';
 import { createBrokeredTokens } from './brokeredTokens.ts';
 import { askForConsent } from './consent.ts';
 import { createMailTokens } from './mailTokens.ts';
@@ -23,7 +21,13 @@ export interface SignIns {
   settled(): Promise<unknown>;
 }
 
-export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 'steadyNow'>): SignIns {
+/** Signs in to the mail server and leaves again. Rejects with `ServerFailure`. */
+export type TryMailbox = (config: AccountConfig, tokens: MailTokens) => Promise<void>;
+
+export function createSignIns(
+  engine: Pick<Engine, 'after' | 'emit' | 'now' | 'steadyNow'>,
+  tryMailbox: TryMailbox,
+): SignIns {
   const stored = createStoredTokens(engine);
   const brokered = createBrokeredTokens(engine);
   const rounds = new Map<AccountId, AbortController>();
@@ -85,8 +89,7 @@ export function createSignIns(engine: Pick<Engine, 'after' | 'emit' | 'now' | 's
             save: (id, renewed) => (inUse.get(id) === tokens ? stored.save(id, renewed) : void (latest = renewed)),
           },
         });
-        await probeImap(config, tokens).catch((error: unknown) => {
-          const { message } = toServerFailure(error, config.imap.host);
+        await tryMailbox(config, tokens).catch(({ message }: ServerFailure) => {
           throw new Error(
             `${providerOf(oauth).name} signed you in, but did not open ${config.email}: ${plainWords(message)}`,
           );

@@ -7,7 +7,7 @@ import { folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/ma
 import { SNOOZED_PREFIX, type MailTaskOp, type MailTaskWire } from '../../src/engine/tasks.ts';
 import { IMPORTED_PATH } from '../import/importedMail.ts';
 import { isBin } from '../store/wishes.ts';
-import type { MailStore } from '../types.ts';
+import type { MailStore } from '../store/types.ts';
 
 const ALLOWED: ReadonlySet<MailTaskOp> = new Set([
   'save_draft',

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { EngineEvent } from '../../src/engine/events.ts';
-import { systemClock } from '../clock.ts';
+import { systemClock } from '../system/clock.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { createAttempts } from './attempts.ts';
 

@@ -5,9 +5,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailTaskOp } from '../../src/engine/tasks.ts';
 import { digestOfHeader, isAmongDrafts } from '../store/conversations.ts';
-import { ServerFailure, type AccountSession, type Engine, type ServerCopy } from '../types.ts';
+import type { ServerCopy } from '../store/types.ts';
+import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
-import { sha256Hex } from './digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import {
   findDraft,
   headerOfAgentDraft,

@@ -2,8 +2,9 @@
 import type { ImapFlow } from 'imapflow';
 import { isGoogle, openMailbox } from '../server/imapClient.ts';
 import { ask, deleteMessages, moveMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
-import type { AccountSession, ServerCopy } from '../types.ts';
-import { sha256Hex } from './digest.ts';
+import type { ServerCopy } from '../store/types.ts';
+import type { AccountSession } from '../types.ts';
+import { sha256Hex } from '../system/digest.ts';
 
 export interface DraftCopy extends ServerCopy {
   /** Another device or program wrote it. The user may miss those words, so they go to the Trash. */

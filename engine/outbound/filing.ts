@@ -4,7 +4,8 @@
  */
 import type { ImapFlow } from 'imapflow';
 import { ask, deleteMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
-import { ServerFailure, type AccountSession, type Engine, type ServerCopy } from '../types.ts';
+import type { ServerCopy } from '../store/types.ts';
+import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
 import { DELIVERY_MS, type Drafts } from './drafts.ts';
 import { generationOf, LONG_BYTES, type DraftCopy } from './draftsFolder.ts';

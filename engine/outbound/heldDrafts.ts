@@ -3,7 +3,7 @@
  * it, and without a connection.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import type { ServerCopy } from '../types.ts';
+import type { ServerCopy } from '../store/types.ts';
 import { versionName } from './drafts.ts';
 import { uidOf } from './waitingCopies.ts';
 

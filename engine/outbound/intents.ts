@@ -1,6 +1,6 @@
 /** What the user has confirmed: the digest of a message, under a token that is good once. */
 import type { Engine } from '../types.ts';
-import { sha256Hex } from './digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 
 /** A confirmation lives for a minute; a day covers every clock that was set. */
 const MEMORY_MS = 24 * 60 * 60 * 1000;

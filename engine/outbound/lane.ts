@@ -1,5 +1,5 @@
 /** Runs an account's waiting work one piece after another, and tries again when a server was only busy. */
-import type { Clock } from '../clock.ts';
+import type { Clock } from '../system/clock.ts';
 
 const FIRST_RETRY_MS = 15_000;
 const LAST_RETRY_MS = 5 * 60_000;

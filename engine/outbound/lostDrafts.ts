@@ -3,9 +3,10 @@
  * them are gone, and the text says so: nobody is to send a letter that lacks them unawares.
  */
 import type { MessageModel } from '../../src/engine/mail.ts';
-import { rebuildMessage } from '../export/rebuildMessage.ts';
-import { LAST_OWN_UID, type Engine } from '../types.ts';
-import { sha256Hex } from './digest.ts';
+import { rebuildMessage } from '../mime/rebuildMessage.ts';
+import { LAST_OWN_UID } from '../store/types.ts';
+import type { Engine } from '../types.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { versionName } from './drafts.ts';
 import { draftIdOf } from './draftsFolder.ts';
 import { uidOf } from './waitingCopies.ts';

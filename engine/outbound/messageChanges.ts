@@ -19,14 +19,8 @@ import {
   type CopyAnswer,
 } from '../server/mailboxCommands.ts';
 import { folderToLeave, isOnlyAdded } from '../store/wishes.ts';
-import {
-  LAST_OWN_UID,
-  ServerFailure,
-  type AccountSession,
-  type Delta,
-  type MailStore,
-  type ServerCopy,
-} from '../types.ts';
+import { LAST_OWN_UID, type Delta, type MailStore, type ServerCopy } from '../store/types.ts';
+import { ServerFailure, type AccountSession } from '../types.ts';
 import { isAnswer } from './attempts.ts';
 
 export interface MessageChange {

@@ -8,7 +8,7 @@ import type { EmailAddress } from '../../src/engine/mail.ts';
 import { readHeader } from '../mime/header.ts';
 import { parseMessage } from '../mime/parseMessage.ts';
 import type { AccountSession, Engine } from '../types.ts';
-import { sha256Hex } from './digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { parseIntent, type Intents } from './intents.ts';
 import type { Journal, Submission } from './journal.ts';
 import { readOutgoing, type Outgoing } from './outgoing.ts';

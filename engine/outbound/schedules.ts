@@ -7,7 +7,7 @@ import type { ScheduledSendInfo } from '../../src/engine/events.ts';
 import { failureKind, finalRefusal, plainWords } from '../../src/engine/failures.ts';
 import { engineNotice, keyedNoticeMessage, SCHEDULED_SENDS_NOTICE_KEY } from '../../src/engine/notices.ts';
 import type { AccountSession, Engine } from '../types.ts';
-import { sha256Hex } from './digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import type { Drafts } from './drafts.ts';
 import { DRAFT_ID, draftStamp, stampsOf } from './draftsFolder.ts';
 import { parseIntent, type Intents } from './intents.ts';

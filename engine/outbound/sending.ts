@@ -9,7 +9,7 @@ import { ofServerDown } from '../server/failures.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import { digestOfHeader } from '../store/conversations.ts';
 import { ServerFailure, type AccessToken, type AccountSession, type Engine } from '../types.ts';
-import { sha256Hex } from './digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import type { Drafts } from './drafts.ts';
 import { draftStamp } from './draftsFolder.ts';
 import type { Filing } from './filing.ts';

@@ -3,7 +3,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { OfflineOpFailure } from '../../src/engine/events.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
-import type { ServerCopy } from '../types.ts';
+import type { ServerCopy } from '../store/types.ts';
 import type { Verdict } from './verdict.ts';
 
 /** What one command to a server takes. */

@@ -3,7 +3,8 @@
  * follow from their names, so that each is shown once and is found again after a crash.
  */
 import { createHash } from 'node:crypto';
-import { LAST_OWN_UID, type Engine, type MailboxRef, type ServerCopy } from '../types.ts';
+import { LAST_OWN_UID, type MailboxRef, type ServerCopy } from '../store/types.ts';
+import type { Engine } from '../types.ts';
 
 type Role = 'drafts' | 'sent';
 

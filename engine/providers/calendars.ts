@@ -1,5 +1,5 @@
 /** The calendars that Google and Microsoft keep. They are only ever read: wholly at first, then what has changed. */
-import type { ProviderEvent } from '../calendars/types.ts';
+import type { ProviderEvent } from '../store/calendarTypes.ts';
 import type { Period } from '../store/calendarTimes.ts';
 import { ServerFailure } from '../types.ts';
 import { googleCalendars } from './googleCalendars.ts';

@@ -8,7 +8,7 @@ import {
   MAX_NOTES,
   MAX_TITLE,
 } from '../../src/shared/calendarLimits.ts';
-import type { ProviderEvent } from '../calendars/types.ts';
+import type { ProviderEvent } from '../store/calendarTypes.ts';
 import { htmlText } from '../mime/htmlText.ts';
 
 type Text = string | null | undefined;

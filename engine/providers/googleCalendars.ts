@@ -1,6 +1,6 @@
 /** Google's calendars. Each meeting of a series comes by itself. */
 import * as z from 'zod/mini';
-import type { ProviderEvent } from '../calendars/types.ts';
+import type { ProviderEvent } from '../store/calendarTypes.ts';
 import type { Period } from '../store/calendarTimes.ts';
 import { ServerFailure } from '../types.ts';
 import type { CalendarNews, ProviderCalendars, ReadCalendar } from './calendars.ts';

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod/mini';
 import type { MailRule, MailRuleActions, RuleConditions } from '../../src/engine/rules.ts';
 import { isLostAnswer } from '../server/failures.ts';
-import type { DiscoveredFolder } from '../types.ts';
+import type { DiscoveredFolder } from '../store/types.ts';
 import {
   createOnce,
   foreignFields,

@@ -3,7 +3,8 @@ import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod/mini';
 import { NO_ACTIONS, NO_CONDITIONS, type MailRule } from '../../src/engine/rules.ts';
 import { isLostAnswer } from '../server/failures.ts';
-import { type DiscoveredFolder, ServerFailure } from '../types.ts';
+import type { DiscoveredFolder } from '../store/types.ts';
+import { ServerFailure } from '../types.ts';
 import { ANYTHING, type Road } from './road.ts';
 
 export interface StoredRule {

@@ -1,6 +1,6 @@
 /** Microsoft's calendars. A view of one tells each meeting of a series by itself. */
 import * as z from 'zod/mini';
-import type { ProviderEvent } from '../calendars/types.ts';
+import type { ProviderEvent } from '../store/calendarTypes.ts';
 import type { Period } from '../store/calendarTimes.ts';
 import type { ProviderCalendars } from './calendars.ts';
 import { providerEvent } from './eventWords.ts';

@@ -1,6 +1,7 @@
 /** Microsoft's interface knows folders by ids, the store by the paths of the mail server and by what they are for. */
 import * as z from 'zod/mini';
-import { type DiscoveredFolder, ServerFailure } from '../types.ts';
+import type { DiscoveredFolder } from '../store/types.ts';
+import { ServerFailure } from '../types.ts';
 import { graphOf, readAll } from './graph.ts';
 import { namesOfFolders, refused } from './keptRules.ts';
 import type { Road } from './road.ts';

@@ -1,7 +1,7 @@
 /** Microsoft's rules for the Inbox. What only Microsoft knows of a rule stays when it is changed from here. */
 import * as z from 'zod/mini';
 import type { MailRule, MailRuleActions, RuleConditions } from '../../src/engine/rules.ts';
-import type { DiscoveredFolder } from '../types.ts';
+import type { DiscoveredFolder } from '../store/types.ts';
 import { graphOf, readAll } from './graph.ts';
 import {
   areAlike,

@@ -5,7 +5,7 @@
 import type { AccountId } from '../../src/engine/accounts.ts';
 import type { EventOf } from '../../src/engine/events.ts';
 import { pushUnavailable, RELAY_AUTH_FAILED_PREFIX } from '../../src/engine/failures.ts';
-import { taskResult } from '../commands/taskResult.ts';
+import { taskResult } from '../taskResult.ts';
 import { createSignal } from '../server/signal.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { createLooks } from './looks.ts';

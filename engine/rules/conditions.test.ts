@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { RuleConditions } from '../../src/engine/rules.ts';
-import { matcherOf, readable, type RuledMail } from './conditions.ts';
+import type { RuledMail } from '../store/types.ts';
+import { matcherOf, readable } from './conditions.ts';
 
 const mail = { senderAddress: 'Bob@Two.test', subject: 'Urgent:  the BOAT', hasAttachment: false };
 

@@ -1,14 +1,7 @@
 /** Which new mail a rule is for. */
 import { isFilledText, textsOf } from '../../bridge/values.ts';
 import type { RuleConditions } from '../../src/engine/rules.ts';
-
-/** What rules can see of a message. */
-export interface RuledMail {
-  senderAddress: string;
-  subject: string | null;
-  /** Not known while only its header is here. */
-  hasAttachment: boolean | undefined;
-}
+import type { RuledMail } from '../store/types.ts';
 
 const folded = (text: string) => text.normalize('NFKC').toLowerCase().replace(/\s+/g, ' ').trim();
 

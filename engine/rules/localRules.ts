@@ -2,10 +2,12 @@
  * Rules that we run ourselves on mail that newly arrives in the Inbox. They lie beside the mail store, so that they
  * outlive it. What they want is decided while the mail is stored, and done by the queue of the user's own changes.
  */
+import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { EngineEvent } from '../../src/engine/events.ts';
 import { areGoogleLabels, roleOfFolderKey } from '../../src/engine/mail.ts';
 import type { LocalRule, LocalRuleActions } from '../../src/engine/rules.ts';
 import { addLabel, archive, move, setStarred, setUnread, type MessageTask } from '../../src/engine/tasks.ts';
-import type { Engine, NewMail, RuledTask } from '../types.ts';
+import type { MailStore, NewMail, RuledTask } from '../store/types.ts';
 import { matcherOf, readable } from './conditions.ts';
 import { readRule, type KeptRule } from './ruleShape.ts';
 
@@ -21,7 +23,13 @@ type KnownRule = LocalRule & { id: number };
 
 export type LocalRules = ReturnType<typeof createLocalRules>;
 
-export function createLocalRules({ queue, store, emit }: Pick<Engine, 'queue' | 'store' | 'emit'>) {
+interface LocalRulesPorts {
+  queue: Database;
+  store: Pick<MailStore, 'folders'>;
+  emit(event: EngineEvent): void;
+}
+
+export function createLocalRules({ queue, store, emit }: LocalRulesPorts) {
   const rows = queue.prepare<[string], RuleRow>(
     'SELECT * FROM local_rule WHERE account_id = ? ORDER BY position, rule_id',
   );

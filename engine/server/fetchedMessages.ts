@@ -1,7 +1,7 @@
 /** What is asked of a server for each message, and what the store takes of its answer. */
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow';
 import type { LargeBody } from '../mime/largeBody.ts';
-import type { GoogleFacts, IncomingMessage, MessageFlags } from '../types.ts';
+import type { GoogleFacts, IncomingMessage, MessageFlags } from '../store/types.ts';
 
 type Part = IncomingMessage['part'];
 

@@ -1,7 +1,7 @@
 /** Turns a server's list of mailboxes into the folders of an account, whatever the server calls them. */
 import type { ListResponse } from 'imapflow';
 import { areGoogleLabels, isWellKnownRole, type WellKnownRole } from '../../src/engine/mail.ts';
-import { LOCAL_MAILBOX_PREFIX, type DiscoveredFolder } from '../types.ts';
+import { LOCAL_MAILBOX_PREFIX, type DiscoveredFolder } from '../store/types.ts';
 
 const ROLE_OF_USE: Record<string, WellKnownRole> = {
   '\\Inbox': 'inbox',

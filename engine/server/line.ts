@@ -3,7 +3,7 @@
  * whose sign-in is about to end gets no further work.
  */
 import type { ImapFlow } from 'imapflow';
-import type { Clock } from '../clock.ts';
+import type { Clock } from '../system/clock.ts';
 import { isEnding } from '../oauth/accessToken.ts';
 import { ServerFailure } from '../types.ts';
 import { tokenOf } from './imapClient.ts';

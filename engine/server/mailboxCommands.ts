@@ -4,7 +4,8 @@
  */
 import type { ImapFlow, SearchObject } from 'imapflow';
 import { REFUSALS } from '../../src/engine/failures.ts';
-import { ServerFailure, type MessageFlags } from '../types.ts';
+import type { MessageFlags } from '../store/types.ts';
+import { ServerFailure } from '../types.ts';
 import { toServerFailure } from './failures.ts';
 import { flagsOf, isDeleted } from './fetchedMessages.ts';
 import { takeRefusal } from './imapClient.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { ImapFlow } from 'imapflow';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { test } from 'vitest';
-import type { IncomingMessage, MailboxProgress, MailboxRef, MailStore } from '../types.ts';
+import type { IncomingMessage, MailboxProgress, MailboxRef, MailStore } from '../store/types.ts';
 import { type Connected, createMailboxReader } from './mailboxReader.ts';
 
 const NOTHING = { accountId: 'acc:a', added: [], updated: [], removed: [] };

@@ -5,7 +5,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ImapFlow, SearchObject } from 'imapflow';
 import { GOOGLE_TABS, type GoogleTab } from '../../src/engine/mail.ts';
-import { type Engine, type IncomingMessage, type MailboxProgress, type MailboxRef } from '../types.ts';
+import type { IncomingMessage, MailboxProgress, MailboxRef } from '../store/types.ts';
+import type { Engine } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
 import {
   flagsOf,

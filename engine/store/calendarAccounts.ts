@@ -1,6 +1,6 @@
 /** The calendar accounts that the user has connected, without what signs in there. */
 import type { CalendarAccountWire } from '../../src/engine/calendar.ts';
-import type { CalendarPlace } from '../calendars/calendarSource.ts';
+import type { CalendarPlace } from './calendarTypes.ts';
 import type { Sql } from './statements.ts';
 
 export interface KeptAccount {

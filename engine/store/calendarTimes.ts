@@ -2,7 +2,7 @@
  * When events take place. All times of one event that begin in the same stretch of sixteen days are one row: a series that
  * takes place every day would otherwise write hundreds of rows all over the file.
  */
-import type { Occurrence } from '../calendars/types.ts';
+import type { Occurrence } from './calendarTypes.ts';
 import type { Sql } from './statements.ts';
 
 const DAY_MS = 86_400_000;

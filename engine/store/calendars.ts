@@ -1,12 +1,11 @@
 /** The only writer of calendars, with the file of each event and what rows tell of it. */
 import { localTimeZone } from '../../src/engine/timeZone.ts';
 import type { CalendarEventWire } from '../../src/engine/calendar.ts';
-import type { EventFile } from '../calendars/eventFilesThread.ts';
-import type { EventContent, Occurrence, ServedCalendar, ServedObject } from '../calendars/types.ts';
-import { sha256Hex } from '../outbound/digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { inSlices } from './accountMail.ts';
 import { createCalendarAccounts } from './calendarAccounts.ts';
 import { createCalendarTimes, type EventTime, type StretchTimes } from './calendarTimes.ts';
+import type { EventContent, Occurrence, ServedCalendar, ServedObject, EventFile } from './calendarTypes.ts';
 import type { KeyedDatabase } from './open.ts';
 import { createSql } from './statements.ts';
 

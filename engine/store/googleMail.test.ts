@@ -6,10 +6,10 @@ import { afterEach, test } from 'vitest';
 import { folderKey, type GoogleTab } from '../../src/engine/mail.ts';
 import { addLabel, archive, move, type MessageTask } from '../../src/engine/tasks.ts';
 import { parseAll } from '../mime/parsers.ts';
-import type { GoogleFacts } from '../types.ts';
 import { disagreements } from './disagreements.ts';
 import { createMailStore } from './mailStore.ts';
 import { openStore } from './storeFile.ts';
+import type { GoogleFacts } from './types.ts';
 
 const ME = 'acc:me@gmail.com';
 const FOLDERS = {

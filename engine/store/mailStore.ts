@@ -6,16 +6,6 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
 import { areGoogleLabels, folderKey as folderKeyOf, isWellKnownRole, type GoogleTab } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
-import {
-  LAST_OWN_UID,
-  LOCAL_MAILBOX_PREFIX,
-  type Delta,
-  type DiscoveredFolder,
-  type GoogleFacts,
-  type MailboxRef,
-  type MailStore,
-  type NewMail,
-} from '../types.ts';
 import { createAccountMail } from './accountMail.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
 import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
@@ -31,6 +21,16 @@ import {
 import { createRuledMail } from './ruledMail.ts';
 import { createSql } from './statements.ts';
 import { isDamage } from './storeFile.ts';
+import {
+  LAST_OWN_UID,
+  LOCAL_MAILBOX_PREFIX,
+  type Delta,
+  type DiscoveredFolder,
+  type GoogleFacts,
+  type MailboxRef,
+  type MailStore,
+  type NewMail,
+} from './types.ts';
 
 export interface MailStorePorts {
   db: Database;

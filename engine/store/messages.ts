@@ -10,9 +10,9 @@ import {
 } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parseMessage.ts';
-import { LAST_OWN_UID, type IncomingMessage, type MessageFlags } from '../types.ts';
 import { isAmongDrafts, sortFolders, type createConversations, type Touched } from './conversations.ts';
 import type { Sql } from './statements.ts';
+import { LAST_OWN_UID, type IncomingMessage, type MessageFlags } from './types.ts';
 import { isBin, withWishes } from './wishes.ts';
 
 interface MessagePorts extends Pick<ReturnType<typeof createConversations>, 'place' | 'placeRescued' | 'placeSpam'> {

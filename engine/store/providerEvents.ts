@@ -3,11 +3,11 @@
  * calendars, under the id of the mail account, and nobody can change them from here.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { ProviderEvent } from '../calendars/types.ts';
-import { sha256Hex } from '../outbound/digest.ts';
+import { sha256Hex } from '../system/digest.ts';
 import { inSlices } from './accountMail.ts';
 import { removeGivenUp } from './calendars.ts';
 import { createCalendarTimes, packTimes } from './calendarTimes.ts';
+import type { ProviderEvent } from './calendarTypes.ts';
 import type { KeyedDatabase } from './open.ts';
 import { createSql } from './statements.ts';
 

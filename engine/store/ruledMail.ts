@@ -3,8 +3,8 @@
  * crash neither loses it nor has the rules run twice, and the mail never shows as if there were no rules.
  */
 import type { MessageTask } from '../../src/engine/tasks.ts';
-import type { NewMail, RuledTask } from '../types.ts';
 import type { Sql } from './statements.ts';
+import type { NewMail, RuledTask } from './types.ts';
 
 interface RuledRow {
   account_id: string;

@@ -5,7 +5,7 @@
 import { folderKey } from '../../src/engine/mail.ts';
 import { firstToLeave, leavesLast } from '../../src/engine/leaving.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
-import { LOCAL_MAILBOX_PREFIX } from '../types.ts';
+import { LOCAL_MAILBOX_PREFIX } from './types.ts';
 
 /** A folder in which a message lies, or shows. */
 export interface Place {

@@ -7,7 +7,7 @@ import { test } from 'vitest';
 import { parseAll } from '../../../engine/mime/parsers.ts';
 import { createMailStore } from '../../../engine/store/mailStore.ts';
 import { openStore } from '../../../engine/store/storeFile.ts';
-import type { GoogleFacts } from '../../../engine/types.ts';
+import type { GoogleFacts } from '../../../engine/store/types.ts';
 import { keyringFor } from '../../../tools/storeWriter.ts';
 import { isThreadView, type ThreadListScope } from '../threadLists.ts';
 import { DatabaseReader } from './databaseReader.ts';

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { parseAll } from '../../../engine/mime/parsers.ts';
 import { createMailStore } from '../../../engine/store/mailStore.ts';
 import { openStore } from '../../../engine/store/storeFile.ts';
-import type { IncomingMessage } from '../../../engine/types.ts';
+import type { IncomingMessage } from '../../../engine/store/types.ts';
 import { keyringFor } from '../../../tools/storeWriter.ts';
 import { indexMissingEmbeddings } from './embeddingIndexer.ts';
 import { SqliteEmbeddingStore } from './embeddingStore.ts';

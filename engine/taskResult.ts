@@ -1,4 +1,4 @@
-import type { EventOf } from '../../src/engine/events.ts';
+import type { EventOf } from '../src/engine/events.ts';
 
 /** The answer to a command that has no event of its own: yes, or why not. */
 export const taskResult = (requestId: number | undefined, error: string | null = null): EventOf<'task_result'> => ({
