@@ -122,7 +122,7 @@ function start(path: string, keyHex: string, script: URL, clock: Clock): Running
       eventFiles: createEventFiles(script),
       checkpoints: startCheckpoints(db, keyHex, script),
       send,
-      log: (line) => console.error(line),
+      log: (line) => console.error(`[${new Date().toISOString()}] ${line}`),
       clock,
       hasLostDrafts: !queue.isSaved,
       onDamage: () => leaveDamaged(path),

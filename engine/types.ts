@@ -41,6 +41,8 @@ export class ServerFailure extends Error {
   override readonly name = 'ServerFailure';
   readonly kind: ServerFailureKind;
   readonly why: FailureCause | undefined;
+  /** The server's own number for it, where it gave one. */
+  status?: number;
 
   constructor(...[kind, message, why]: [...ServerFailureWords, why?: FailureCause]) {
     super(message);

@@ -1,6 +1,6 @@
 /** Keeps the calendars of one account in step with their server. */
 import type { ServerFailureKind } from '../../src/engine/failures.ts';
-import { errorClassOf } from '../server/failures.ts';
+import { classOf } from '../server/failures.ts';
 import { createSignal } from '../server/signal.ts';
 import type { CalendarStore, KeptCalendar } from '../store/calendars.ts';
 import { type Engine, ServerFailure } from '../types.ts';
@@ -47,7 +47,7 @@ export function createCalendarSession(
   let failure: ServerFailure | undefined;
   let state: string | undefined;
 
-  function tell(next: string, more: { error_class?: string; next_retry_ms?: number } = {}): void {
+  function tell(next: string, more: { error_class?: string; status?: number; next_retry_ms?: number } = {}): void {
     if (stopped.aborted) return;
     state = next;
     const lastOkMs = store.accounts.get(accountId)?.lastOkMs;
@@ -119,7 +119,7 @@ export function createCalendarSession(
     const waitMs = Math.min(longest, first * 2 ** Math.min(failures, 16)) * (0.75 + Math.random() / 2);
     failures++;
     tell(isPassing ? 'backoff' : 'error', {
-      error_class: failure ? errorClassOf(failure) : 'full',
+      ...(failure ? classOf(failure) : { error_class: 'full' }),
       next_retry_ms: Math.round(now() + waitMs),
     });
     return waitMs;

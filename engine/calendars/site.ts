@@ -156,6 +156,10 @@ export async function readWhole({ text }: SiteAnswer): Promise<string> {
 }
 
 function refusal(host: string, status: number): ServerFailure {
+  return Object.assign(refusalFor(host, status), { status });
+}
+
+function refusalFor(host: string, status: number): ServerFailure {
   if (status === 401) return new ServerFailure('auth_required', `auth_required: ${host} does not accept this sign-in`);
   if (status === 403) return new ServerFailure('refused', `refused: ${host} gives no permission for this`);
   if (status === 404 || status === 410)

@@ -16,7 +16,7 @@ export type HandoverResult =
   /** The server cannot have the whole message. */
   | { kind: 'not_sent'; reason: string; failure?: ServerFailure }
   /** Nor will it ever take this one. */
-  | { kind: 'refused'; reason: string }
+  | { kind: 'refused'; reason: string; status?: number }
   /** The server may have the whole message and did not say so. */
   | { kind: 'uncertain'; reason: string };
 
@@ -107,7 +107,7 @@ export async function handOver(
     const international = refused.find((address) => INTERNATIONAL.test(address));
     const explain = (words: string) => (international ? `${international}: ${NAME_REFUSED} (${words})` : words);
     const isFinal = isAboutMessage(error) && (error.responseCode ?? 0) >= 500;
-    if (isFinal) return { kind: 'refused', reason: explain(replyOf(error)) };
+    if (isFinal) return { kind: 'refused', reason: explain(replyOf(error)), status: error.responseCode! };
     const failure = toServerFailure(error, host);
     return notSent(failure, explain(failure.message));
   } finally {

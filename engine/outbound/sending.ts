@@ -4,6 +4,7 @@
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureKind, refusedRecipientWarning } from '../../src/engine/failures.ts';
+import { createFailureLog } from '../../src/engine/failureLog.ts';
 import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
 import { ofServerDown } from '../server/failures.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
@@ -56,6 +57,7 @@ export type Sending = ReturnType<typeof createSending>;
 export function createSending({ engine, drafts, journal, intents, filing, workOn }: SendingPorts) {
   const { queue } = engine;
   const underWay = new Map<string, Promise<unknown>>();
+  const failures = createFailureLog(engine.log, engine.now);
   const keyOf = (accountId: string, draftId: string) => `${accountId}\0${draftId}`;
 
   /** Why this draft may not be sent, judged by what is known of earlier sends. */
@@ -96,13 +98,25 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
         },
         giveUp,
       });
+    /** Also of letters that leave by themselves, at a time of which nobody waits for the answer. */
+    const note = (result: HandoverResult) => {
+      const { account_id: accountId } = config;
+      if (result.kind === 'accepted') failures.over('send', accountId);
+      else if (result.kind === 'uncertain') failures.note('send', ['may_have_left'], accountId);
+      else if (result.kind === 'refused') failures.note('send', ['not_sent', 'refused', result.status], accountId);
+      else if (!withdrawal?.aborted) {
+        const { kind = 'stopped', why, status } = result.failure ?? {};
+        failures.note('send', ['not_sent', kind, why, status], accountId);
+      }
+      return result;
+    };
     try {
       const token = await tokens?.current();
       const result = await attempt(token);
       const isRefused = result.kind === 'not_sent' && failureKind(result.reason) === 'auth_required';
-      return tokens && token && isRefused ? await attempt(await tokens.instead(token)) : result;
+      return note(tokens && token && isRefused ? await attempt(await tokens.instead(token)) : result);
     } catch (error) {
-      if (error instanceof ServerFailure) return { kind: 'not_sent', reason: error.message, failure: error };
+      if (error instanceof ServerFailure) return note({ kind: 'not_sent', reason: error.message, failure: error });
       throw error;
     }
   }

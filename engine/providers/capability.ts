@@ -1,5 +1,5 @@
 /** Reads what the user has to allow at the provider first, and tells how that goes. */
-import { errorClassOf } from '../server/failures.ts';
+import { classOf } from '../server/failures.ts';
 import { ServerFailure } from '../types.ts';
 import { isNotGranted } from './road.ts';
 
@@ -7,7 +7,7 @@ export type CapabilityState =
   | { state: 'not_connected' }
   | { state: 'syncing' }
   | { state: 'ok'; last_ok_ms: number }
-  | { state: 'error'; error_class: string };
+  | { state: 'error'; error_class: string; status?: number };
 
 /** `read` calls back with each answer: only an answer proves that the user has allowed it. Rejects with what went wrong. */
 export async function readCapability(
@@ -24,7 +24,7 @@ export async function readCapability(
     tell({ state: 'ok', last_ok_ms: now() });
   } catch (error) {
     if (isNotGranted(error)) return tell({ state: 'not_connected' });
-    if (error instanceof ServerFailure) tell({ state: 'error', error_class: errorClassOf(error) });
+    if (error instanceof ServerFailure) tell({ state: 'error', ...classOf(error) });
     throw error;
   }
 }

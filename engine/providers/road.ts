@@ -104,7 +104,7 @@ export function openRoad({ config, tokens }: AccountSession, withinMs: number): 
       if (answer === undefined || errorIn(answer)) throw strangeAnswer(name);
       return answer;
     }
-    throw refusalOf(name, status, answer, retryAfter);
+    throw Object.assign(refusalOf(name, status, answer, retryAfter), { status });
   }
 
   async function ask(address: string, request: Request): Promise<unknown> {

@@ -125,6 +125,13 @@ export function isServerError(error: unknown): boolean {
 
 export function toServerFailure(error: unknown, host: string): ServerFailure {
   if (error instanceof ServerFailure) return error;
+  const failure = judge(error, host);
+  const { responseCode } = (error ?? {}) as LibraryError;
+  if (responseCode) failure.status = responseCode;
+  return failure;
+}
+
+function judge(error: unknown, host: string): ServerFailure {
   const fault = (error instanceof Error ? error : new Error(String(error))) as LibraryError;
   if (fault._err instanceof ServerFailure) return fault._err;
   const code = [fault.originalCode, fault._err?.code, fault.code].find(
@@ -233,6 +240,8 @@ const ERROR_CLASSES: Record<ServerFailureKind, string> = {
   refused: 'refused',
 };
 
-/** By this word the windows tell what the user can do about calendars and address books. */
-export const errorClassOf = (failure: ServerFailure): string =>
-  isStrangeAnswer(failure) ? 'strange' : ERROR_CLASSES[failure.kind];
+/** By this word the windows tell what the user can do about calendars and address books. The number is for the log. */
+export const classOf = (failure: ServerFailure): { error_class: string; status?: number } => ({
+  error_class: isStrangeAnswer(failure) ? 'strange' : ERROR_CLASSES[failure.kind],
+  ...(failure.status && { status: failure.status }),
+});

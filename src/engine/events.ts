@@ -217,6 +217,8 @@ interface Pushes {
     state: string;
     last_ok_ms?: number;
     error_class?: string;
+    /** The server's number for the error. */
+    status?: number;
   };
   delta: {
     account_id: AccountId;
@@ -264,6 +266,8 @@ interface Pushes {
     state: string;
     last_ok_ms?: number;
     error_class?: string;
+    /** The server's number for the error. */
+    status?: number;
     next_retry_ms?: number;
   };
   /** By the main process: one was added, removed, or may be changed from now on, or no longer. */

@@ -141,6 +141,21 @@ export const routineErrorIn = (message: string): RoutineError | undefined =>
     ROUTINE_ERRORS[kind].some((beginning) => message.startsWith(beginning)),
   );
 
+const NOTICE_KINDS = [
+  ['engine_recovered', isEngineRecoveredMessage],
+  ['engine_stopped', isEngineStoppedMessage],
+  ['engine_unavailable', isSidecarUnavailableMessage],
+  ['store_key_unavailable', isStoreKeyUnavailableMessage],
+  ['store_too_new', isStoreTooNewMessage],
+  ['store_unavailable', isStoreUnavailableMessage],
+  ['store_rebuilt', isMailboxRebuildingEvent],
+  ['mailbox_full', (message: string) => message.startsWith(`${NOTICE_KEY_MARKER}mailbox-full`)],
+] as const;
+
+/** What a notice is about, for the log. Undefined for what is no failure. */
+export const noticeKind = (message: string) =>
+  NOTICE_KINDS.find(([, recognises]) => recognises(message))?.[0] ?? routineErrorIn(message);
+
 /** Whether the engine says it once, however long it goes on running: what is lost here, and what it will retract. */
 export const isSaidOnce = (message: string) =>
   isMailboxRebuildingEvent(message) ||

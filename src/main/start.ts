@@ -203,6 +203,7 @@ function assemble(desktop: Desktop, launch: Launch) {
     version,
     warn,
     channels,
+    toldFailures,
     isAppDocument,
     settings,
     userSettings,
@@ -368,6 +369,7 @@ function assemble(desktop: Desktop, launch: Launch) {
         (event) => isTrustedIpcSender(event, isAppDocument),
         (channel) => console.warn(`[tavren-mail][security] a foreign frame called ${channel}`),
       );
+      toldFailures.watch(desktop.channels);
       desktop.session.setPermissionPolicy((request) => decideRendererPermission(request, isAppDocument));
     },
 

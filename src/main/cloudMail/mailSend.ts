@@ -7,6 +7,7 @@ import type { PlatformSendPhase, PlatformSendResult } from '../../../bridge/clou
 import { fieldsOf, isObject, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { platformNumericId } from '../../shared/cloudIds.ts';
+import { reasonForSendStatus } from '../../shared/sending/cloudStatus.ts';
 import { NOT_LINKED } from '../../shared/sending/sendOutcome.ts';
 import { isSuccess } from '../auth/cloudRequests.ts';
 import { isWithoutSession, type PlatformApiClient } from '../auth/platformApiClient.ts';
@@ -21,16 +22,6 @@ const WANTS_CONFIRMATION = 428;
 
 /** Stands before a reason where the message may have been sent all the same. */
 export const PLATFORM_CONFIRM_LEG_UNCERTAIN_PREFIX = 'post_transport_uncertain:';
-
-const STATUS_REASONS: Partial<Record<number, string>> = {
-  400: 'invalid_request',
-  401: 'unauthorized',
-  403: 'forbidden',
-  404: 'account_not_found',
-  409: 'conflict',
-  503: 'send_disabled',
-};
-export const reasonForSendStatus = (status: number): string => STATUS_REASONS[status] ?? `http_${status}`;
 
 /** The letter as it crosses. */
 export function sendBody(request: PlatformSendRequest, accountNumber: number, idempotencyKey: string): object {

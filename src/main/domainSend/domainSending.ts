@@ -5,6 +5,7 @@ import type { Desktop } from '../../runtime/desktop.ts';
 import { resolveResendUrl } from '../build/serviceUrl.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
+import { logDecision } from '../decisionLog.ts';
 import { createDomainSendHandler, type DomainSendHandlerPorts } from './assistantRoute.ts';
 import { createDomainLetters, type DomainLettersPorts } from './domainLetters.ts';
 import { DomainSendRuntime } from './domainSendRuntime.ts';
@@ -45,8 +46,7 @@ export function createDomainSending(ports: DomainSendingPorts) {
       });
       const encryptionAvailable = () => desktop.keychain.isEncryptionAvailable();
       runtime = new DomainSendRuntime({ secrets, passthrough, encryptionAvailable, leave });
-      const audit = (line: string) => console.info(`[tavren-mail][domain-send] ${line}`);
-      const send = createDomainSendHandler({ gate, ledger, passthrough, audit });
+      const send = createDomainSendHandler({ gate, ledger, passthrough, audit: logDecision });
       seam = runtime.seam((...request) => untilSettled(send(...request)));
     },
 

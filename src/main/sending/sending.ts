@@ -11,6 +11,7 @@ import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
+import { logDecision } from '../decisionLog.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
 import { table } from '../schemas.ts';
@@ -117,7 +118,8 @@ export function createSending(ports: SendingPorts) {
   const confirm = async (prompt: SendConfirmPrompt, options?: ConfirmOptions) =>
     (await ask(prompt, options)).response === 1;
 
-  const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles };
+  const audit = (line: string) => logDecision(`send ${line}`);
+  const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles, audit };
   const confirmIntent = createConfirmIntentHandler({
     ...consents,
     invitesGuests: ports.invitesGuests,
@@ -251,6 +253,7 @@ export function createSending(ports: SendingPorts) {
         port: engine,
         nextRequestId: () => supervisor.nextRequestId(),
         describeAccount,
+        audit: logDecision,
       });
     },
   };

@@ -15,6 +15,8 @@ export interface EnginePushPorts {
   mainWindow(): AppWindow | null;
   /** For mailboxes of the cloud; absent without one. */
   platformRowGate?(): PlatformRowGate;
+  /** Hears all that windows are told of, also while there is none. */
+  observe?(event: EngineEvent): void;
 }
 
 /** The engine knows nothing of what the cloud does for its mailboxes, so the main process alone tells of those. */
@@ -23,7 +25,7 @@ const isToldByUs = (event: EngineEvent) =>
 
 export type EnginePushes = ReturnType<typeof createEnginePushes>;
 
-export function createEnginePushes({ engine, mainWindow, platformRowGate }: EnginePushPorts) {
+export function createEnginePushes({ engine, mainWindow, platformRowGate, observe }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);
   const latestReports = createLatestReports();
@@ -36,6 +38,7 @@ export function createEnginePushes({ engine, mainWindow, platformRowGate }: Engi
   const stopObserving = engine.onEvent((event) => {
     syncReports.observe(event);
     latestReports.observe(event);
+    observe?.(event);
     if (isForLater(event)) untold.push(event);
     // By this question a calendar begins that was not open before.
     if (event.event === 'calendar_accounts') for (const report of latestReports.ofCalendars()) push(report);
@@ -88,6 +91,9 @@ export function createEnginePushes({ engine, mainWindow, platformRowGate }: Engi
       stopObserving();
     },
     /** For an event that the main process made itself. Without a page it is dropped: a new one asks for everything. */
-    pushEngineEventToRenderer: push,
+    pushEngineEventToRenderer(event: EngineEvent): void {
+      observe?.(event);
+      push(event);
+    },
   };
 }
