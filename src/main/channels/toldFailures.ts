@@ -44,11 +44,18 @@ function kindIn(text: string) {
   return kinds.find((kind) => kind !== undefined && kind !== 'unknown');
 }
 
-function describe(texts: readonly string[]) {
+/** Nothing where the words are known for no kind, code or number. */
+function factsIn(answers: readonly string[]) {
+  const texts = answers.map((text) => text.replace(/^post_transport_uncertain: ?/, ''));
   const codes = texts.map(asCode).filter((code) => code !== undefined && kindIn(code) === undefined);
   const kind = texts.map(kindIn).find(Boolean);
   const number = texts.map(numberIn).find(Boolean);
-  return [...codes.slice(0, 1), kind ?? (codes.length > 0 ? undefined : number ? 'refused' : 'other'), number] as const;
+  return [...codes.slice(0, 1), kind ?? (codes.length === 0 && number ? 'refused' : undefined), number] as const;
+}
+
+function describe(texts: readonly string[]) {
+  const facts = factsIn(texts);
+  return facts.some(Boolean) ? facts : (['other'] as const);
 }
 
 /** A mailbox that was not let in names each of its servers. */
@@ -94,12 +101,12 @@ export function createToldFailures(log: FailureLog) {
     if (texts.some((text) => NO_FAILURES.has(text))) return;
     if (channel === IPC.sendDraft) {
       const { fate } = outcomeOfSend(answer as SendAnswer);
-      return log.note(name, [FATES[fate], ...describe(texts.slice(1))]);
+      return log.note(name, [FATES[fate], ...factsIn(texts.slice(1))]);
     }
     if (channel === IPC.platformSend) {
       const { reason, phase } = fieldsOf(answer);
       const number = phase === 'local_refusal' ? undefined : statusOfSendReason(reason);
-      return log.note(name, [FATES[outcomeOfCloudSend(answer).fate], ...describe(texts), number]);
+      return log.note(name, [FATES[outcomeOfCloudSend(answer).fate], ...factsIn(texts), number]);
     }
     const servers = texts.flatMap(describeServers);
     log.note(name, servers.length > 0 ? servers : describe(texts));
