@@ -72,3 +72,15 @@ export function installMainLogTee(): void {
     }
   });
 }
+
+/** Both, from the start of the program until its end. */
+export function createMainLog(dir: string) {
+  let stop = () => {};
+  return {
+    start(): void {
+      installMainLogTee();
+      stop = installMainLog(dir);
+    },
+    stop: (): void => stop(),
+  };
+}

@@ -25,10 +25,8 @@ function openKept(person: string | null = 'ann') {
     userData,
     seal: { seal: flip, open: flip },
     signIn: { person: () => signIn.person, isSignedOut: () => signIn.isOver },
-    onEnd() {
-      ends++;
-    },
   });
+  service.onEnd(() => ends++);
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   service.registerChannels({
     handle: (name: string, handler: never) => handlers.set(name, handler),

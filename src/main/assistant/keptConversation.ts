@@ -32,16 +32,16 @@ export interface KeptConversationPorts {
   userData: string;
   seal: Seal;
   signIn: Pick<CloudSignIn, 'isSignedOut' | 'person'>;
-  /** The user has left it. */
-  onEnd(): void;
 }
 
 export type KeptConversation = ReturnType<typeof createKeptConversation>;
 
-export function createKeptConversation({ userData, seal, signIn, onEnd }: KeptConversationPorts) {
+export function createKeptConversation({ userData, seal, signIn }: KeptConversationPorts) {
   const folder = createSealedFolder(join(userData, 'assistant-chat'), seal);
+  const listeners: (() => void)[] = [];
+  const tellOfEnd = () => listeners.forEach((listener) => listener());
   function forget(): void {
-    onEnd();
+    tellOfEnd();
     folder.remove(FILE);
   }
 
@@ -81,9 +81,11 @@ export function createKeptConversation({ userData, seal, signIn, onEnd }: KeptCo
 
   return {
     forget,
+    /** Calls back when the user has left it. */
+    onEnd: (listener: () => void): void => void listeners.push(listener),
     /** Without a name nobody can tell whether the next one to sign in is the same person. */
     sessionEnded(isByUser: boolean): void {
-      onEnd();
+      tellOfEnd();
       try {
         if (isByUser || record.parse(folder.read(FILE)).person === null) forget();
       } catch {

@@ -44,9 +44,13 @@ export interface CloudSignInOptions {
   beforeLogout?(jwt: string | null): Promise<void>;
   /** There is mail here that only a new sign-in brings up to date. */
   isMissed?(): boolean;
-  /** What the assistant may ask of this computer: in a chat, and at any time while the user is signed in. */
-  tools?: { chat: LocalToolExecutor; runner: Pick<MailToolRunner, 'execute'> };
   clock?: Clock;
+}
+
+/** What the assistant may ask of this computer: in a chat, and at any time while the user is signed in. */
+export interface OfferedTools {
+  chat: LocalToolExecutor;
+  assistant: Pick<MailToolRunner, 'execute'>;
 }
 
 export type CloudSignIn = ReturnType<typeof createCloudSignIn>;
@@ -58,7 +62,6 @@ export function createCloudSignIn({
   fetch,
   beforeLogout,
   isMissed = () => false,
-  tools,
   clock = systemClock,
 }: CloudSignInOptions) {
   const { keychain, paths } = desktop;
@@ -73,15 +76,8 @@ export function createCloudSignIn({
     longestAnswerMs: LONGEST_SIGN_IN_MS,
   });
 
-  const toolStream = tools && createToolStream({ baseUrl, fetch, ask, tools: tools.runner });
-
-  const chatTools: LocalToolExecutor | undefined = toolStream && {
-    execute: ({ signal, ...request }) =>
-      tools.chat.execute({
-        ...request,
-        signal: AbortSignal.any([toolStream.signedIn(), ...(signal ? [signal] : [])]),
-      }),
-  };
+  let toolStream: ReturnType<typeof createToolStream> | undefined;
+  let chatTools: LocalToolExecutor | undefined;
 
   const store = new TavrenSessionStore(paths.userData, keychain);
   const remembered = new RememberedCredentialStore(paths.userData, keychain);
@@ -107,7 +103,7 @@ export function createCloudSignIn({
         (contents as ContractPushes).send(AUTH_IPC.tavrenSessionLapseEvent, lapse);
       }
     },
-    ...(toolStream && { onSurfaceToken: toolStream.open }),
+    onSurfaceToken: (token) => toolStream?.open(token),
     ...(beforeLogout && { beforeLogout }),
     isMissed,
     clock,
@@ -160,6 +156,17 @@ export function createCloudSignIn({
     /** Who is signed in, also in an outage; null when the token does not tell. */
     person: (): string | null => subjectOf(runtime.getCurrentJwt() ?? store.accessToken() ?? ''),
     findSession,
+    /** Before anybody signs in. Without it the assistant gets no answer from this computer. */
+    offerTools({ chat, assistant }: OfferedTools): void {
+      const stream = (toolStream = createToolStream({ baseUrl, fetch, ask, tools: assistant }));
+      chatTools = {
+        execute: ({ signal, ...request }) =>
+          chat.execute({
+            ...request,
+            signal: AbortSignal.any([stream.signedIn(), ...(signal ? [signal] : [])]),
+          }),
+      };
+    },
     registerChannels(channels: Channels): void {
       registerAuthIpc(
         channels,

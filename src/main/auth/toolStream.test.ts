@@ -112,20 +112,20 @@ function createComputer() {
   const cipher = { ...createFakeCipher(), isEncryptionAvailable: () => true };
   const done: MailToolRequest[] = [];
   const wait = { until: Promise.resolve() };
-  const { runtime, dispose } = createCloudSignIn({
+  const { runtime, dispose, offerTools } = createCloudSignIn({
     desktop: { ...desktop, keychain: { ...desktop.keychain, ...cipher } },
     version: '1.2.3',
     env: { TAVREN_API_URL: baseUrl },
     fetch,
-    tools: {
-      chat: { execute: () => Promise.reject(new Error('nobody chats')) },
-      runner: {
-        async execute(request): Promise<MailToolResult> {
-          done.push(request);
-          await wait.until;
-          const { id: request_id, correlation_id, tool_use_id, tool } = request;
-          return { request_id, correlation_id, tool_use_id, tool, success: true, output: `"${tool}"` };
-        },
+  });
+  offerTools({
+    chat: { execute: () => Promise.reject(new Error('nobody chats')) },
+    assistant: {
+      async execute(request): Promise<MailToolResult> {
+        done.push(request);
+        await wait.until;
+        const { id: request_id, correlation_id, tool_use_id, tool } = request;
+        return { request_id, correlation_id, tool_use_id, tool, success: true, output: `"${tool}"` };
       },
     },
   });

@@ -89,7 +89,7 @@ export interface CloudAccountsPorts {
 export type CloudAccounts = ReturnType<typeof createCloudAccounts>;
 
 export function createCloudAccounts(ports: CloudAccountsPorts) {
-  const { userData, settings, env, source, api, session, supervisor, publish } = ports;
+  const { userData, settings, env, source, api, session, supervisor } = ports;
   const { onReturn, broadcastAccountRoutesChanged, isBeingMoved = () => false } = ports;
   const { lookAgainMs = LOOK_AGAIN_MS, accessLookMs = ACCESS_LOOK_MS } = ports;
   const userSettings = new SettingsStore(settings);
@@ -115,6 +115,12 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   let accessExpectedUntilMs = 0;
   let bridge: BrokeredTokenBridge | undefined;
   let stopFollowing: (() => void)[] = [];
+  const listeners: ((event: EngineEvent) => void)[] = [];
+
+  function publish(event: EngineEvent): void {
+    for (const listener of listeners) listener(event);
+    ports.publish(event);
+  }
 
   // Settings that can't be read are no wish: all that is here stays.
   const isWishKnown = () => settings.state().kind === 'ready' || userSettings.isChosen('ingestionAutoPopulate');
@@ -351,6 +357,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     /** Which rows windows may hear of. */
     gate,
     exclusions,
+    /** Calls back with each event of our own, before the windows get it. */
+    onEvent: (listener: (event: EngineEvent) => void): void => void listeners.push(listener),
     refresh: (): void => void refreshSoon(),
     /** The user signs out. What follows from it happens once the token has gone. */
     signOut: (): void => noteOwner(NOBODY),

@@ -1,29 +1,25 @@
-/**
- * Decides at each start whether others may look in, and opens their port then. Nothing of that port is loaded while it stays
- * closed.
- */
+/** Opens the port for others where they may look in. Nothing of that port is loaded while it stays closed. */
 import { join } from 'node:path';
 import type { AccountSummary } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { AppWindow, Desktop, Unsubscribe } from '../../runtime/desktop.ts';
 import type { CloudSignIn } from '../auth/cloudSignIn.ts';
 import type { CloudAccounts } from '../cloudAccounts/cloudAccounts.ts';
-import { TRIAL_SWITCH } from '../launch/trial.ts';
 import type { MailEngine } from '../mailEngine.ts';
 import type { MailToolRunner } from '../mailTools/mailTool.ts';
 import type { MailReader } from '../reader/mailReader.ts';
+import type { Admission } from './admission.ts';
 import { ConsoleRingBuffer } from './consoleBuffer.ts';
 import type { ControlPlane } from './controlPlane.ts';
 import type { DiagFlags } from './diagContext.ts';
-import { describeConsentQuestion, diagShouldStart, grantedDiagTiers, resolvePackagedDiagConsent } from './gate.ts';
 import { HANDSHAKE_FILE, removeHandshakeFile } from './handshake.ts';
 import type { CalendarSeam } from './handlers/dryRun.ts';
 import type { UiStateStore } from './uiStateSnapshot.ts';
 
 export interface DiagnosticsPorts {
-  desktop: Pick<Desktop, 'dialogs' | 'isPackaged' | 'paths' | 'whenReady'>;
+  desktop: Pick<Desktop, 'isPackaged' | 'paths'>;
   env: NodeJS.ProcessEnv;
-  argv: readonly string[];
+  admission: Admission;
   version: string;
   engine: MailEngine;
   reader: Pick<MailReader, 'store'>;
@@ -51,18 +47,11 @@ const cut = (text: string) =>
 export type Diagnostics = ReturnType<typeof createDiagnostics>;
 
 export function createDiagnostics(ports: DiagnosticsPorts) {
-  const { desktop, env, argv } = ports;
-  const { isPackaged, paths } = desktop;
+  const { admission, env } = ports;
+  const { isPackaged, paths } = ports.desktop;
   const startedAtMs = Date.now();
-  // A new version that proves itself has the switches of the old one, and nobody who could be asked.
-  const isTrial = argv.some((argument) => argument.startsWith(TRIAL_SWITCH));
   const windowLines = new ConsoleRingBuffer();
-  let diagPackagedConsent = false;
   let plane: ControlPlane | undefined;
-
-  const diagGateOpen = () => !isTrial && diagShouldStart({ env, isPackaged, packagedConsent: diagPackagedConsent });
-  const tiers = () =>
-    diagGateOpen() ? grantedDiagTiers(env, isPackaged) : { debug: false, eval: false, writes: false };
 
   async function load(): Promise<ControlPlane> {
     const [{ ControlPlane }, { createDebugSeam }, { createDiagContext }, { EngineLog }] = await Promise.all([
@@ -71,7 +60,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
       import('./runningProgram.ts'),
       import('../engineLog.ts'),
     ]);
-    const { debug, eval: mayRunCode, writes } = tiers();
+    const { debug, eval: mayRunCode, writes } = admission.tiers();
     // Of its own: whoever knocks must not push out what the engine says.
     const log = new EngineLog({ dir: paths.logs, fileName: 'diag.log' });
     return new ControlPlane({
@@ -80,7 +69,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
       env,
       userDataDir: paths.userData,
       log: { note: (line) => log.write(`[${new Date().toISOString()}] ${line}\n`) },
-      packagedConsent: diagPackagedConsent,
+      packagedConsent: admission.hasConsent(),
       railPlatformApi: ports.cloud.api,
       calendarSource: ports.calendars,
       debug: debug
@@ -98,33 +87,11 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
   }
 
   return {
-    /** Before any window, and only where a packaged program was started with the switches for it. */
-    async askForConsent(): Promise<void> {
-      if (isTrial) return;
-      diagPackagedConsent = await resolvePackagedDiagConsent({
-        env,
-        isPackaged,
-        log: (line) => console.info(`[tavren-mail][diag] ${line}`),
-        async prompt(question) {
-          await desktop.whenReady();
-          const { response } = await desktop.dialogs.showMessageBox({
-            type: 'warning',
-            ...describeConsentQuestion(question),
-            buttons: ['Don’t allow', 'Allow for this launch'],
-            defaultId: 0,
-            cancelId: 0,
-            isUnexpected: true,
-          });
-          return response === 1;
-        },
-      });
-    },
-
     async start(): Promise<void> {
       try {
         // One that was killed could not take it along.
         removeHandshakeFile(join(paths.userData, HANDSHAKE_FILE));
-        if (!diagGateOpen()) return;
+        if (!admission.isOpen()) return;
         plane = await load();
         await plane.start();
       } catch (error) {
@@ -135,13 +102,8 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
 
     /** Its console can carry mail, so it is heard only where somebody may read it. */
     followWindow: ({ contents }: AppWindow): Unsubscribe =>
-      tiers().debug
+      admission.isWindowWatched()
         ? contents.on('console', (line) => windowLines.push({ ts: Date.now(), ...line, message: cut(line.message) }))
         : () => {},
-
-    /** Whether others may have pictures of it, and so read what it shows. */
-    isWindowWatched: (): boolean => tiers().debug,
-    /** Whether code that is not the program's own may run in its window, and press whatever a user could. */
-    isWindowOpenToCode: (): boolean => tiers().eval,
   };
 }

@@ -41,7 +41,6 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
       cloudFiles: { has: () => false, fetchBytes: async () => ({ ok: false, reason: 'not_found' }) },
       files: createStagedFiles({ userData, seal: testSeal }),
       letters,
-      isShownElsewhere: (draftId) => draftId === 'in-a-window',
       outbox,
     });
   const drafts = create();
@@ -68,6 +67,7 @@ test('each version reaches the other windows, and once a letter has ended nobody
   const draft = draftOf('d-1', { attachments: [fileOf(sha256)] });
   assert.deepEqual(await drafts.keep(draft, main.window.contents), { ok: true });
   assert.deepEqual(await drafts.keep({ ...draft, to: 'x' }), INVALID);
+  drafts.giveTo(composer.window.contents, 'in-a-window');
   await drafts.keep(draftOf('in-a-window', { accountId: 'acc:b' }), composer.window.contents);
   const offered = await drafts.listFor(main.window.contents);
   assert.deepEqual(offered, { ok: true, drafts: [draft], unreadable: 0 });
@@ -85,6 +85,19 @@ test('each version reaches the other windows, and once a letter has ended nobody
   assert.deepEqual([await call(IPC.composeKeptDrafts), filesLeft()], [{ ok: true, drafts: [], unreadable: 0 }, 0]);
   const ended = { kind: 'ended', accountId: 'acc:a', draftId: 'd-1', how: 'sent' };
   for (const { pushes } of [main, composer]) assert.deepEqual(pushes.at(-1), [IPC.composeDraftNews, ended]);
+});
+
+test('a letter in a window of its own is offered to that one alone, until it closes', async () => {
+  const { drafts, main, composer } = await setUp();
+  const offered = async () => {
+    const answers = await Promise.all([main, composer].map(({ window }) => drafts.listFor(window.contents)));
+    return answers.map((answer) => answer.ok && answer.drafts.length);
+  };
+  await drafts.keep(draftOf('d-1'));
+  const giveBack = drafts.giveTo(composer.window.contents, 'd-1');
+  assert.deepEqual(await offered(), [0, 1]);
+  giveBack();
+  assert.deepEqual(await offered(), [1, 1]);
 });
 
 test('a letter for a mailbox in the cloud is offered to its writer alone, also when it was open as they signed out', async () => {

@@ -68,8 +68,6 @@ export interface DraftsPorts {
     Letters,
     'follow' | 'isLeaving' | 'lookIn' | 'noteWriting' | 'refusalOf' | 'stateOf' | 'tell' | 'wasHandedOver'
   >;
-  /** Whether another window than the one of this page has the draft to itself. */
-  isShownElsewhere(draftId: string, page: PageContents): boolean;
   outbox: {
     /** Hears of each version, so that the words of another one do not leave. */
     noteVersion(accountId: AccountId, draftId: string, version: number): void;
@@ -88,7 +86,7 @@ export interface MessageFileRequest {
 export type Drafts = ReturnType<typeof createDrafts>;
 
 export function createDrafts(ports: DraftsPorts) {
-  const { desktop, engine, hasAccount, files, letters, isShownElsewhere, outbox, now = Date.now } = ports;
+  const { desktop, engine, hasAccount, files, letters, outbox, now = Date.now } = ports;
   const { isReadable, cloudFiles } = ports;
   const { supervisor, storeKey } = engine;
   const { userData } = desktop.paths;
@@ -112,6 +110,8 @@ export function createDrafts(ports: DraftsPorts) {
   const owners = new Map<string, string>();
   /** The page that last wrote each letter. */
   const writers = new Map<string, PageContents>();
+  /** Pages that have a letter to themselves. */
+  const ownPages = new Map<PageContents, string>();
   /** While all open letters are asked for: those that have answered. */
   let present: Map<string, ComposerDraftSnapshot> | undefined;
 
@@ -146,6 +146,9 @@ export function createDrafts(ports: DraftsPorts) {
     }
     return letters.refusalOf('keep', accountId, draftId) ? { ok: false, reason: 'ended' } : { ok: true };
   }
+
+  const isShownElsewhere = (draftId: string, page: PageContents) =>
+    [...ownPages].some(([other, id]) => id === draftId && other !== page);
 
   const isOpen = (draftId: string) => writers.get(draftId)?.isDestroyed() === false;
 
@@ -195,6 +198,11 @@ export function createDrafts(ports: DraftsPorts) {
     keep,
     forget,
     putAway,
+    /** No other page is offered the letter until the returned function is called. */
+    giveTo(page: PageContents, draftId: string): () => void {
+      ownPages.set(page, draftId);
+      return () => void ownPages.delete(page);
+    },
 
     /** What the page may take up: a letter that is being written in a window of its own is no survivor of a crash. */
     async listFor(page: PageContents): Promise<KeptDraftsResult> {

@@ -37,6 +37,8 @@ export interface AttachmentDragPorts {
   changedCopies: Pick<ChangedCopies, 'keep'>;
 }
 
+export type AttachmentDrag = ReturnType<typeof createAttachmentDrag>;
+
 export function createAttachmentDrag({ desktop, isReadable, fetchBytes, changedCopies }: AttachmentDragPorts) {
   const { paths, platform, startFileDrag } = desktop;
   const keep = (path: string) => changedCopies.keep(path);

@@ -1,5 +1,5 @@
 /** Files and folders of which only the next start can tell the user: while the program ends, nobody hears it any more. */
-import type { Dialogs } from '../../runtime/desktop.ts';
+import type { Dialogs, PageContents } from '../../runtime/desktop.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 export interface PathNoticePorts {
@@ -44,4 +44,13 @@ export function createPathNotice({ dialogs, settings }: PathNoticePorts, { setti
       settings.set(setting, without(paths));
     },
   };
+}
+
+/** Once the page is there, whose look the boxes take over. */
+export function tellWithPage(page: PageContents | undefined, notices: readonly PathNotice['tell'][]): void {
+  page?.once('load-finished', () => {
+    for (const tell of notices) {
+      tell().catch((error: unknown) => console.warn('[tavren-mail][files] nobody was told', error));
+    }
+  });
 }

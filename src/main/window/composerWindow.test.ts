@@ -46,6 +46,7 @@ function setUp(ports: Partial<ComposerWindowPorts> = {}, load = async () => {}) 
     mayClose: async () => true,
     theme: () => 'dark',
     findDraft: async (draftId) => (draftId === 'd-1' ? draftOf(draftId) : null),
+    giveDraftTo: () => () => {},
     hasAccount: () => true,
     onClosed: () => {},
     publishTo: () => () => {},

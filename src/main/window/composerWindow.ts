@@ -28,6 +28,8 @@ export interface ComposerWindowPorts extends AppPagePorts {
   appEntryHref(): string;
   theme(): 'dark' | 'light';
   findDraft(draftId: string): Promise<ComposerDraftSnapshot | null>;
+  /** Keeps other windows from showing the letter too, until the returned function is called. */
+  giveDraftTo(page: PageContents, draftId: string): () => void;
   hasAccount(accountId: AccountId): boolean;
   onClosed(draftId: string): void;
   /** Brings the engine's events to the window for as long as it lives. */
@@ -37,9 +39,8 @@ export interface ComposerWindowPorts extends AppPagePorts {
 const refuse = (reason: string): ComposerPopoutOpenResult => ({ ok: false, reason });
 
 export function createComposerWindows(ports: ComposerWindowPorts) {
-  const { desktop, appEntryHref, isAppDocument, theme, findDraft, hasAccount, onClosed, publishTo } = ports;
-
-  const shown = new Map<PageContents, string>();
+  const { desktop, appEntryHref, isAppDocument, theme, findDraft, giveDraftTo, hasAccount, onClosed, publishTo } =
+    ports;
 
   async function show(url: string, draftId: string): Promise<void> {
     const window = await desktop.createWindow({
@@ -51,11 +52,11 @@ export function createComposerWindows(ports: ComposerWindowPorts) {
     try {
       guardAppPage(window, ports);
       window.on('closed', publishTo(window));
+      const giveBack = giveDraftTo(window.contents, draftId);
       window.on('closed', () => {
-        shown.delete(window.contents);
+        giveBack();
         onClosed(draftId);
       });
-      shown.set(window.contents, draftId);
       await window.loadUrl(url);
     } catch (error) {
       if (!window.isDestroyed()) window.close();
@@ -64,10 +65,6 @@ export function createComposerWindows(ports: ComposerWindowPorts) {
   }
 
   return {
-    /** Whether another window than the one that asks has the draft to itself. */
-    isShownElsewhere: (draftId: string, page: PageContents): boolean =>
-      [...shown].some(([contents, id]) => id === draftId && contents !== page),
-
     async open(draftId: unknown): Promise<ComposerPopoutOpenResult> {
       if (!isEngineDraftId(draftId)) return refuse(POPOUT_BAD_ID);
       try {

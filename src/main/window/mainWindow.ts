@@ -10,16 +10,20 @@ const DEFAULT_SIZE = { width: 1280, height: 800 };
 /** What a window shows until its page has painted. */
 export const WINDOW_BACKGROUND = { dark: '#09090B', light: '#F5F5F6' };
 
-export interface MainWindowPorts extends AppPagePorts {
+export interface MainWindowPorts extends Omit<AppPagePorts, 'mayClose'> {
   desktop: AppPagePorts['desktop'] & Pick<Desktop, 'createWindow' | 'displays' | 'platform'>;
   rendererEntry(): RendererEntry;
   settings: PersistentStore;
   theme(): 'dark' | 'light';
-  /** Services that live as long as the window; each returns what ends it. */
-  companions: ((window: AppWindow) => Unsubscribe)[];
   /** The page's bridge listens, or does so no longer: also around each reload. */
   onPageReady(): void;
   onPageGone(): void;
+}
+
+/** Who goes with the window, each time that it opens. */
+export interface WindowCompany extends Pick<AppPagePorts, 'mayClose'> {
+  /** Services that live as long as the window; each returns what ends it. */
+  companions: ((window: AppWindow) => Unsubscribe)[];
 }
 
 export type MainWindow = ReturnType<typeof createMainWindow>;
@@ -28,7 +32,8 @@ export function createMainWindow(ports: MainWindowPorts) {
   const { desktop, settings } = ports;
   let mainWindow: AppWindow | null = null;
   let opening: Promise<void> | undefined;
-  let hasOpened = false;
+  /** Since the first opening. */
+  let company: WindowCompany | undefined;
   let pageReady: Promise<void> | undefined;
 
   function windowOptions(): WindowOptions {
@@ -58,19 +63,19 @@ export function createMainWindow(ports: MainWindowPorts) {
     }
   }
 
-  async function createWindow(): Promise<void> {
+  async function createWindow({ companions, mayClose }: WindowCompany): Promise<void> {
     const window = await desktop.createWindow(windowOptions());
     mainWindow = window;
     pageReady = new Promise((done) => {
       window.contents.on('load-finished', () => done());
       window.on('closed', () => done());
     });
-    guardAppPage(window, ports);
+    guardAppPage(window, { ...ports, mayClose });
     followPage(window);
-    const companions = ports.companions.map((accompany) => accompany(window));
+    const endings = companions.map((accompany) => accompany(window));
     window.on('bounds-changed', rememberBounds);
     window.on('closed', () => {
-      for (const end of companions) end();
+      for (const end of endings) end();
       ports.onPageGone();
       mainWindow = null;
     });
@@ -81,11 +86,11 @@ export function createMainWindow(ports: MainWindowPorts) {
   }
 
   /** Does nothing while the window is open or about to be. */
-  async function open(): Promise<void> {
+  async function open(whoComes: WindowCompany): Promise<void> {
     if (mainWindow) return;
-    opening ??= createWindow().finally(() => (opening = undefined));
+    opening ??= createWindow(whoComes).finally(() => (opening = undefined));
     await opening;
-    hasOpened = true;
+    company = whoComes;
   }
 
   return {
@@ -98,8 +103,8 @@ export function createMainWindow(ports: MainWindowPorts) {
     async show(): Promise<void> {
       mainWindow?.show();
       mainWindow?.focus();
-      if (!hasOpened) return;
-      await open().catch((error: unknown) => console.error('[tavren-mail][window] it did not open', error));
+      if (!company) return;
+      await open(company).catch((error: unknown) => console.error('[tavren-mail][window] it did not open', error));
       await pageReady;
     },
   };
