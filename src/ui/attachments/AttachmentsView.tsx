@@ -19,7 +19,8 @@ import { EmptyState, ReadFailure } from '../design/EmptyState.tsx';
 import { Menu } from '../design/Menu.tsx';
 import { DirectedIcon } from '../graphics/direction.tsx';
 import { isReadInCloud } from '../mailbox/accountLoad.ts';
-import { LeftOutMailboxes, leftOutNotice } from '../mailbox/threadList/LeftOutMailboxes.tsx';
+import { LeftOutMailboxes } from '../mailbox/threadList/LeftOutMailboxes.tsx';
+import { leftOutNotice } from '../mailbox/threadList/listStanding.ts';
 import { DRAG_SET_MAX } from '../message/attachmentDragSource.ts';
 import {
   ATTACHMENT_INDEX_PAGE_SIZE,

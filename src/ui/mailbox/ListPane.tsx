@@ -1,21 +1,7 @@
 /** The middle of the window: the search box, the conversations of the open list, and what is done to those selected. */
-import {
-  useCallback,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-  type ReactNode,
-  type Ref,
-} from 'react';
-import { flushSync } from 'react-dom';
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
-import { commandKey } from '../../shared/commandKey.ts';
-import { accountAccentColor, accountInitials } from '../accountsHub/accountLooks.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { useAppearance } from '../appearance.ts';
@@ -24,32 +10,28 @@ import type { OnCompose } from '../composer/draft.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { announce } from '../design/Announcer.tsx';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
-import { ListStatus } from '../design/ListStatus.tsx';
-import { inventoryOf } from '../graphics/visualState.ts';
-import { isReadInCloud } from './accountLoad.ts';
 import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';
 import { useReadAhead } from './data/readAhead.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
-import { keepEqual } from './folders/keepEqual.ts';
 import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { GreyRows } from './MailStates.tsx';
 import { createDraftOpener } from './openDraft.ts';
 import { SelectionBar } from './SelectionBar.tsx';
+import { useAccountChips } from './threadList/accountChips.ts';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
-import { useHeldOrder } from './threadList/heldOrder.ts';
-import { LeftOutMailboxes, leftOutNotice, untoldStarsNotice } from './threadList/LeftOutMailboxes.tsx';
-import { fetchedMailboxes, listedMailboxes, unreadMailboxes, unsyncedMailboxes } from './threadList/listCondition.ts';
+import { MissingMailNote } from './threadList/LeftOutMailboxes.tsx';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
+import { standingOfList } from './threadList/listStanding.ts';
 import { ListState, MailboxFailure, OldMailboxes } from './threadList/ListState.tsx';
+import { useShownRows } from './threadList/shownRows.ts';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
-import { leadsToWords, MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
+import { useWayToFound } from './threadList/wayToFound.ts';
+import { MAIL_ACTIONS, type MailActionId } from './triage/mailActions.ts';
 import { nameOfOpen, ToOpenLetter } from './ToOpenLetter.tsx';
-import { applyPendingChanges } from './triage/pendingChanges.ts';
-import { leaveFocus, moveFocus } from '../focus.ts';
 
 const ROW_HEIGHT_PX = { comfortable: 56, compact: 28 };
 
@@ -79,9 +61,10 @@ export interface ListPaneProps {
 
 export function ListPane(props: ListPaneProps) {
   const { mailbox, accounts, accountIds, dataAccountId, trees, prefs, now, gmailShortcuts, onHeaders } = props;
-  const { state, list, listed, triage } = mailbox;
-  const open = useSyncExternalStore(state.subscribe, state.snapshot);
-  const { selection, accountFilter, term } = open;
+  const { state, list, triage, pool, preparation } = mailbox;
+  const inView = useSyncExternalStore(state.subscribe, state.snapshot);
+  const { selection, accountFilter, term } = inView;
+  const openId = inView.open?.threadId ?? null;
   const { density } = useAppearance().appearance;
   const { accountStatuses } = useAccounts();
   const [shownEnd, setShownEnd] = useState(0);
@@ -107,33 +90,19 @@ export function ListPane(props: ListPaneProps) {
   });
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
 
-  const listKey = listKeyOf(open);
-  const isFromEnd = mail.ends?.isFromEnd === true;
-  const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
-  const takenBack = useSyncExternalStore(list.subscribe, () => list.snapshot().takenBack);
-  const heldKey = [listKey, prefs.sort, prefs.filter, isFromEnd].join();
-  const wishes = { takenBack, hidden: changes.hidden };
-  const { order, rows: stored, newCount } = useHeldOrder(search.rows ?? mail.rows, heldKey, wishes);
-  const rows = useMemo(
-    () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),
-    [prefs, stored, changes, listKey],
-  );
-  const { statusByAccount } = mail;
-  useLayoutEffect(() => {
-    const before = listed.snapshot();
-    const next = { rows: stored, shown: rows, statusByAccount: keepEqual(before.statusByAccount, statusByAccount) };
-    // Opening a conversation draws the list anew, and must not draw the sidebar too.
-    const isSame = (Object.keys(next) as (keyof typeof next)[]).every((part) => next[part] === before[part]);
-    if (!isSame) listed.set(next);
-  }, [listed, stored, rows, statusByAccount]);
-  const isRead = [mail.status, ...Object.values(statusByAccount)].some((one) => one === 'loaded' || one === 'empty');
-  // A mailbox in the cloud may never answer, and has nothing to do with what was changed in the others.
-  const isPart = (isFromEnd && mail.hasMore) || mail.status === 'loading';
-  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another list may have read the same rows
-  useEffect(() => (isRead ? triage.retire(stored, isPart) : undefined), [triage, stored, isRead, isPart, listKey]);
+  const listKey = listKeyOf(inView);
+  const { rows, stored, order, newCount } = useShownRows(mailbox, { listKey, mail, found: search.rows, prefs });
+  const { facts, foundCount, isMoreToCome, missingAtFoot } = standingOfList({
+    ...props,
+    ...inView,
+    accountStatuses,
+    filter: prefs.filter,
+    mail,
+    search,
+    rowCount: rows.length,
+  });
 
-  const { pool, preparation } = mailbox;
-  const readAhead = useReadAhead({ rows, openId: open.open?.threadId ?? null, pool, preparation });
+  const readAhead = useReadAhead({ rows, openId, pool, preparation });
   const openThread = useCallback(
     (threadId: string) => {
       const row = mailbox.rowOf(threadId);
@@ -155,42 +124,8 @@ export function ListPane(props: ListPaneProps) {
     },
     [triage, list],
   );
-
-  const inScope = accounts.filter(({ accountId }) => accountIds.includes(accountId));
   const isSeveral = new Set(stored.slice(0, 500).map(({ accountId }) => accountId)).size > 1;
   const chipFor = useAccountChips(accounts);
-  const { listed: listedAccounts, leftOut } =
-    selection && selection.accountId === null
-      ? listedMailboxes(inScope, statusByAccount)
-      : { listed: inScope, leftOut: [] };
-  const starless =
-    !selection && prefs.filter === 'flagged' ? inScope.filter(({ accountId }) => isReadInCloud(accountId)) : [];
-  const untoldStars = starless.length > 0 ? untoldStarsNotice(starless) : undefined;
-  const areAllLeftOut = leftOut.length > 0 && leftOut.length === inScope.length;
-  const fetching = fetchedMailboxes(inScope, accountStatuses);
-  const isMoreToCome =
-    Object.values(fetching).includes(null) && !mail.hasMore && !search.rows && prefs.filter === 'all';
-  const facts = {
-    accounts: selection?.accountId
-      ? accounts.filter(({ accountId }) => accountId === selection.accountId)
-      : listedAccounts,
-    inventory: inventoryOf(accounts.length, props.knownAccountCount ?? 'unknown'),
-    statusByAccount,
-    failureKindByAccount: mail.failureKindByAccount,
-    unsynced: unsyncedMailboxes(inScope, accountStatuses, now),
-    fetching,
-    ...(props.sessionUsable !== undefined && { isSessionUsable: props.sessionUsable }),
-    notice: mail.notice ?? (areAllLeftOut ? leftOutNotice(leftOut) : null),
-    folder: { label: selection?.item.label ?? 'Inbox', role: selection?.item.role ?? 'inbox' },
-    filter: prefs.filter,
-    filterNotice: untoldStars,
-    isAccountChosen: accountFilter !== null && accounts.length > 1,
-    search: search.rows && { term: term.trim(), isOver: search.isOver },
-  };
-
-  // Of a mailbox that could not be read the list tells, and nobody knows what is in it.
-  const isFound = search.rows !== null && search.isOver && (rows.length > 0 || unreadMailboxes(facts).length === 0);
-  const foundCount = isFound ? rows.length : null;
   const goToFound = useWayToFound(foundCount);
 
   return (
@@ -203,15 +138,15 @@ export function ListPane(props: ListPaneProps) {
           {props.after}
         </div>
         <SearchScopeLine term={term} scopeLine={search.scopeLine} warning={search.warning} foundCount={foundCount} />
-        <BriefLane rows={mail.brief} activeId={open.open?.threadId ?? null} onOpen={openThread} />
+        <BriefLane rows={mail.brief} activeId={openId} onOpen={openThread} />
         <VirtualThreadList
           list={list}
           rows={rows}
           order={order}
-          newCount={search.rows ? 0 : newCount}
+          newCount={newCount}
           // What a filter takes out of view must not stay selected.
           listKey={`${listKey}${prefs.filter}`}
-          activeId={open.open?.threadId ?? null}
+          activeId={openId}
           label={listHeading(selection, accountFilter, accounts, search.isFromAllFolders)}
           onOpen={openThread}
           onEnter={editDraft}
@@ -255,70 +190,13 @@ export function ListPane(props: ListPaneProps) {
           gmailShortcuts={gmailShortcuts}
         />
         <OldMailboxes {...facts} rows={stored} onRetry={mail.reload} />
-        {!search.rows && !areAllLeftOut && <LeftOutMailboxes mailboxes={leftOut} />}
-        {rows.length > 0 && untoldStars && (
-          <ListStatus tone="progress" title="Stars may be missing" text={untoldStars} />
-        )}
+        {missingAtFoot && <MissingMailNote missing={missingAtFoot} />}
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
       {props.status}
       {props.children}
     </section>
   );
-}
-
-export const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
-
-export const focusList = (): void => moveFocus(listOfPage());
-
-/** Leads from the search to what it found. Where that is nothing, the next words are for the search, and no keys of the list. */
-function useWayToFound(foundCount: number | null): (field: HTMLInputElement) => void {
-  /** Left before the search was over. */
-  const leftField = useRef<HTMLInputElement>(null);
-  const end = useEffectEvent(() => {
-    if (foundCount === 0) leaveFocus(listOfPage(), leftField.current);
-    leftField.current = null;
-  });
-  const isOver = foundCount !== null;
-  useEffect(() => {
-    if (isOver) end();
-  }, [isOver]);
-  return (field) => {
-    if (foundCount === 0) return;
-    if (!isOver) leftField.current = field;
-    focusList();
-  };
-}
-
-/** Whoever chooses a list goes on there. */
-export function chooseList({ enterList }: Mailbox, choose: () => void): void {
-  flushSync(choose);
-  enterList();
-  focusList();
-}
-
-/** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
-export function pressInList({ state, list, listed }: Mailbox, event: KeyboardEvent): void {
-  const { shiftKey } = event;
-  const key = commandKey(event);
-  const isBeforeWords = leadsToWords(event);
-  focusList();
-  const openId = state.snapshot().open?.threadId;
-  const { shown } = listed.snapshot();
-  const { cursorId } = list.snapshot();
-  const marked = shown.find(({ threadId }) => threadId === (cursorId ?? openId));
-  // Where the cursor's row has gone, the list knows what was beside it.
-  const row = cursorId === null ? (marked ?? shown[0]) : marked;
-  // With nothing open and no cursor, the list answers its first row.
-  const isForFirst = isBeforeWords && cursorId === null && openId === undefined;
-  if (row && row.threadId !== openId && !isForFirst) {
-    // Until now its ring was not drawn, and only the open conversation could be seen.
-    list.moveTo(row.threadId, true);
-    list.awaitReturn(row.threadId);
-    if (isBeforeWords) typedAhead.interrupt();
-    return;
-  }
-  listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
 }
 
 /** In Drafts, whoever opens a row in earnest wants to write on. */
@@ -334,16 +212,4 @@ function useDraftEditing({ rowOf }: Mailbox, onCompose: OnCompose | undefined) {
       void drafts.openOf(row, onCompose);
     };
   }, [rowOf, onCompose]);
-}
-
-function useAccountChips(accounts: readonly AccountSummary[]) {
-  // Under a pointer, the rows of a mailbox that has gone stay a moment longer.
-  const [chips] = useState(() => new Map<AccountId, { initials: string; color: string; label: string }>());
-  return useMemo(() => {
-    for (const { accountId, displayName } of accounts) {
-      const initials = accountInitials(displayName);
-      chips.set(accountId, { initials, color: accountAccentColor(accountId), label: displayName });
-    }
-    return (accountId: AccountId) => chips.get(accountId) ?? { initials: '?', color: 'currentColor', label: accountId };
-  }, [accounts, chips]);
 }

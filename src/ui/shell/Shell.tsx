@@ -11,7 +11,7 @@ import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import { EngineHealthBanner } from '../engineHealth/EngineHealthBanner.tsx';
 import { later } from '../later.tsx';
 import { quotasOfPage } from '../mailbox/folders/quotaStore.ts';
-import { focusList } from '../mailbox/ListPane.tsx';
+import { focusList } from '../mailbox/listFocus.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { KeyboardShortcuts, shortcutsSheet } from '../mailbox/triage/KeyboardShortcuts.tsx';
 import { modKey } from '../modifierKey.ts';

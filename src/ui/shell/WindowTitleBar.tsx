@@ -6,7 +6,7 @@ import { accountSetup } from '../accountsHub/OpenAccountSetup.tsx';
 import { useAssistant } from '../assistant/aiConnector.ts';
 import { railPlace } from '../assistantRail/railPlace.ts';
 import { commandBar } from '../commandBar/commandBarStore.ts';
-import { chooseList } from '../mailbox/ListPane.tsx';
+import { chooseList } from '../mailbox/listFocus.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { outboxPlace } from '../outbox/OpenOutbox.tsx';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';

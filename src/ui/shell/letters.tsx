@@ -10,7 +10,7 @@ import { typedAhead } from '../composer/typedAhead.ts';
 import { leaveFocus } from '../focus.ts';
 import { later } from '../later.tsx';
 import { keepEqual } from '../mailbox/folders/keepEqual.ts';
-import { focusList, listOfPage } from '../mailbox/ListPane.tsx';
+import { focusList, listOfPage } from '../mailbox/listFocus.ts';
 import { mailboxOfPage, type Mailbox } from '../mailbox/mailbox.ts';
 import { isWithinMail } from '../mailbox/triage/mailActions.ts';
 import { NO_WRITTEN_LETTERS, type WrittenLetters, type WrittenLettersStore } from '../mailbox/writtenLetters.ts';

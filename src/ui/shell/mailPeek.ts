@@ -1,7 +1,7 @@
 /** Which view covers the mail. Whoever closes it goes on with the keyboard where the mail was left. */
 import { flushSync } from 'react-dom';
 import { createStore } from '../createStore.ts';
-import { focusList } from '../mailbox/ListPane.tsx';
+import { focusList } from '../mailbox/listFocus.ts';
 import { moveFocus } from '../focus.ts';
 import type { ViewName } from './views.tsx';
 

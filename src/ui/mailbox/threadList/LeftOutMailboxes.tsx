@@ -1,21 +1,14 @@
-/** Names the mailboxes that a list can't have: the Tavren cloud shows their Inboxes alone. */
-import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
+/** Says at the foot of a list what the Tavren cloud keeps from it. */
 import { ListStatus } from '../../design/ListStatus.tsx';
+import { leftOutNotice, namesOf, type MissingMail } from './listStanding.ts';
 
-type Names = readonly Pick<AccountSummary, 'displayName'>[];
+export function MissingMailNote({ missing }: { missing: MissingMail }) {
+  if (missing.kind === 'stars') return <ListStatus tone="progress" title="Stars may be missing" text={missing.text} />;
+  return <LeftOutMailboxes mailboxes={missing.mailboxes} />;
+}
 
-const namesOf = (mailboxes: Names) => new Intl.ListFormat('en').format(mailboxes.map(({ displayName }) => displayName));
-
-/** For a list that has nobody else's mail either. */
-export const leftOutNotice = (mailboxes: Names): string =>
-  `The Tavren cloud shows only the Inbox of ${namesOf(mailboxes)}.`;
-
-/** Of an Inbox that is narrowed to starred mail. */
-export const untoldStarsNotice = (mailboxes: Names): string =>
-  `The Tavren cloud tells no stars of ${namesOf(mailboxes)}. Only what you star here is listed.`;
-
-/** At the foot of the list. */
-export function LeftOutMailboxes({ mailboxes }: { mailboxes: Names }) {
+/** Names the mailboxes of which the cloud shows the Inboxes alone. */
+export function LeftOutMailboxes({ mailboxes }: Pick<Extract<MissingMail, { kind: 'mailboxes' }>, 'mailboxes'>) {
   if (mailboxes.length === 0) return null;
   return (
     <ListStatus

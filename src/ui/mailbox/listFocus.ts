@@ -1,0 +1,57 @@
+/** How the keyboard gets to the list, and what a key means there that was pressed beside it. */
+import { flushSync } from 'react-dom';
+import { commandKey } from '../../shared/commandKey.ts';
+import { typedAhead } from '../composer/typedAhead.ts';
+import { moveFocus } from '../focus.ts';
+import type { ThreadRowVM } from '../message/viewModels.ts';
+import type { Mailbox } from './mailbox.ts';
+import { leadsToWords } from './triage/mailActions.ts';
+
+export const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
+
+export const focusList = (): void => moveFocus(listOfPage());
+
+/** Whoever chooses a list goes on there. */
+export function chooseList({ enterList }: Mailbox, choose: () => void): void {
+  flushSync(choose);
+  enterList();
+  focusList();
+}
+
+export interface PlaceInList {
+  /** From top to bottom. */
+  shown: readonly Pick<ThreadRowVM, 'threadId'>[];
+  cursorId: string | null;
+  openId: string | undefined;
+}
+
+/**
+ * The row that a key has to point out before any acts on it: until now its ring was not drawn, and only the open conversation
+ * could be seen. Null where the key acts at once.
+ */
+export function rowToPointOut({ shown, cursorId, openId }: PlaceInList, isBeforeWords: boolean): string | null {
+  const marked = shown.find(({ threadId }) => threadId === (cursorId ?? openId));
+  // Where the cursor's row has gone, the list knows what was beside it.
+  const row = cursorId === null ? (marked ?? shown[0]) : marked;
+  // With nothing open and no cursor, the list answers its first row.
+  const isForFirst = isBeforeWords && cursorId === null && openId === undefined;
+  return row && row.threadId !== openId && !isForFirst ? row.threadId : null;
+}
+
+/** The list goes on from here as if it had had the focus, but acts on nothing that nobody can have meant. */
+export function pressInList({ state, list, listed }: Mailbox, event: KeyboardEvent): void {
+  const { shiftKey } = event;
+  const key = commandKey(event);
+  const isBeforeWords = leadsToWords(event);
+  focusList();
+  const { shown } = listed.snapshot();
+  const { cursorId } = list.snapshot();
+  const unseenId = rowToPointOut({ shown, cursorId, openId: state.snapshot().open?.threadId }, isBeforeWords);
+  if (unseenId !== null) {
+    list.moveTo(unseenId, true);
+    list.awaitReturn(unseenId);
+    if (isBeforeWords) typedAhead.interrupt();
+    return;
+  }
+  listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+}

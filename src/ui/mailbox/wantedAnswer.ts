@@ -1,0 +1,43 @@
+/** What was opened only to be answered: the answer comes first, as soon as its letter can be read, and the mail behind it later. */
+import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { inNextPause } from './conversation/pacedWork.ts';
+import type { Mailbox } from './mailbox.ts';
+import type { ResponseId } from './triage/mailActions.ts';
+
+/** It lies under its answer. It is drawn in a pause of its writer, or as it comes to light. */
+export function useLateDrawing({ answeredUnread }: Pick<Mailbox, 'answeredUnread'>, threadId = '', isCovered: boolean) {
+  const isDrawnLater = useSyncExternalStore(answeredUnread.subscribe, answeredUnread.snapshot) === threadId;
+  useEffect(
+    () => (isDrawnLater ? inNextPause(() => answeredUnread.set(null)) : undefined),
+    [isDrawnLater, answeredUnread],
+  );
+  useEffect(() => {
+    if (!isCovered) return undefined;
+    // The list takes keys before that.
+    return () => void setTimeout(() => answeredUnread.set(null));
+  }, [isCovered, answeredUnread]);
+  return isDrawnLater;
+}
+
+/** Carries out what was asked of a conversation before it could be read. */
+export function useWantedAnswer(
+  { wantedAnswer, answeredUnread }: Pick<Mailbox, 'answeredUnread' | 'wantedAnswer'>,
+  openId: string | undefined,
+  isThere: boolean,
+  answer: (id: ResponseId) => void,
+): void {
+  const wanted = useSyncExternalStore(wantedAnswer.subscribe, wantedAnswer.snapshot);
+  const carryOut = useEffectEvent((id: ResponseId) => {
+    wantedAnswer.set(null);
+    answer(id);
+  });
+  const hasLeft = wanted !== null && wanted.threadId !== openId;
+  const isReady = wanted !== null && !hasLeft && isThere;
+  useEffect(() => {
+    if (isReady) carryOut(wanted.id);
+    else if (hasLeft) {
+      wantedAnswer.set(null);
+      answeredUnread.set(null);
+    }
+  }, [isReady, hasLeft, wanted, wantedAnswer, answeredUnread]);
+}
