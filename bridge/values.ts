@@ -1,6 +1,6 @@
 /**
  * First looks at values that came from elsewhere, light enough for windows. The main process checks whole records with
- * schemas: see `src/main/schemas.ts`.
+ * schemas: see `src/main/channels/schemas.ts`.
  */
 
 /** Also a list. */

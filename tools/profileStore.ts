@@ -2,7 +2,8 @@
 import { join } from 'node:path';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
-import { StoreKeyCustodian, type StoreKeyring } from '../src/main/engine/storeKey.ts';
+import type { StoreKeyring } from '../src/data/store/storeConnection.ts';
+import { StoreKeyCustodian } from '../src/main/secrets/storeKey.ts';
 import { openKeychain } from '../src/runtime/chromium/keychain.ts';
 
 /** For a profile that `Application` has used. */

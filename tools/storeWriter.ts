@@ -5,8 +5,9 @@ import { countedKeys } from '../engine/store/conversations.ts';
 import { latestLayout } from '../engine/store/layout.ts';
 import { openKeyed } from '../engine/store/open.ts';
 import { SCHEMA, SCHEMA_VERSION, STORE_LAYOUT } from '../engine/store/schema.ts';
+import type { StoreKeyring } from '../src/data/store/storeConnection.ts';
 import { roleOfFolderKey, type AttachmentRef, type EmailAddress } from '../src/engine/mail.ts';
-import { dbFileState, type StoreKeyring } from '../src/main/engine/storeKey.ts';
+import { dbFileState } from '../src/main/secrets/storeKey.ts';
 
 export interface StoredMessage {
   messageId: string;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import * as channels from '../../bridge/channels.ts';
-import { createFakeDesktop } from './fakeDesktop.ts';
+import { createFakeDesktop } from '../runtime/fakeDesktop.ts';
 import { bootstrap } from './start.ts';
 
 const { IPC, MAILTO_CHANNELS, MENU_ACTION_CHANNEL, AUTH_IPC } = channels;

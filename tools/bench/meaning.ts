@@ -7,11 +7,12 @@ import { createMiniLmEmbedder, stopMiniLmEmbedder } from '../../src/main/embeddi
 import { loadMiniLmModel } from '../../src/main/embedding/miniLmModel.ts';
 import { resolveBundledMiniLmModelDir } from '../../src/main/embedding/modelFiles.ts';
 import type { Embedder } from '../../src/main/embedding/types.ts';
-import { EMBEDDINGS_FILE, openVectorDb } from '../../src/main/embedding/vectorFile.ts';
+import { openVectorDb } from '../../src/main/embedding/vectorFile.ts';
 import { float32ToLeBytes } from '../../src/main/embedding/vectorMath.ts';
 import { VECTOR_COLUMNS, VECTOR_TABLE_DDL } from '../../src/main/embedding/vectorTables.ts';
 import { LiveReaderHost } from '../../src/main/reader/liveReaderHost.ts';
 import { createMailSearch } from '../../src/main/search/mailSearch.ts';
+import { EMBEDDINGS_FILE } from '../../src/main/secrets/encryptedMail.ts';
 import { openWithKey } from '../profileStore.ts';
 import { createRandom } from '../random.ts';
 import { benchReaderOptions, benchStore } from './benchStore.ts';

@@ -1,7 +1,19 @@
 /** A read-only connection to the engine's encrypted store. It exists only once key and layout have proved right. */
 import Database from 'better-sqlite3-multiple-ciphers';
-import type { StoreKeyring } from '../../main/engine/storeKey.ts';
 import { SCHEMA_VERSION } from './rows.ts';
+
+export type DbFileState = 'absent' | 'empty' | 'plaintext' | 'encrypted';
+
+/** What code needs that opens a database. */
+export interface StoreKeyring {
+  applyTo(connection: KeyableConnection): void;
+  fileState(path: string): DbFileState;
+}
+
+export interface KeyableConnection {
+  pragma(source: string, options?: { simple?: boolean }): unknown;
+  prepare(source: string): { get(): unknown };
+}
 
 export interface DatabaseReaderOptions {
   /** Without one the file is opened as plain SQLite. */

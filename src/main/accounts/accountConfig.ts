@@ -4,7 +4,7 @@ import * as z from 'zod';
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountConfig, AccountTrustWire, ServerConfig } from '../../engine/accounts.ts';
 import { parseAccountTrust, type TrustParse, validateCustomCa } from '../../shared/accountTrust.ts';
-import { filledText, lenientObject } from '../schemas.ts';
+import { filledText, lenientObject } from '../channels/schemas.ts';
 
 const SERVER = z.object({
   host: filledText,

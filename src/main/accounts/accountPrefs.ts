@@ -1,7 +1,7 @@
 /** Names that the user gives accounts on this device. They never leave it. */
 import type { DisplayNameOverrides } from '../../../bridge/accounts.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 const SETTINGS_KEY = 'accounts.displayNameOverrides';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { ConnectProviderResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { type ConnectPorts, registerMailboxAwareConnectHandlers } from './connect.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
 import { type BrokeredMigrationIpcPort, registerMigrationChannels } from './migration.ts';

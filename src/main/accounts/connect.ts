@@ -10,7 +10,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { OAuthProvider } from '../../engine/accounts.ts';
 import { isOneOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { filledText, perhaps, present, table } from '../schemas.ts';
+import { filledText, perhaps, present, table } from '../channels/schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import { isMailboxAddress } from '../../shared/mailboxAddress.ts';
 

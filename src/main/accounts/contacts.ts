@@ -16,7 +16,7 @@ import {
   present,
   table,
   trimmedName,
-} from '../schemas.ts';
+} from '../channels/schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 

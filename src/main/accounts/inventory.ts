@@ -14,7 +14,6 @@ import {
 import { plainWords } from '../../engine/failures.ts';
 import { isEngineGoneMessage, isEngineRecoveredMessage } from '../../engine/notices.ts';
 import { failureText } from '../../shared/failureText.ts';
-import type { PlatformAccountsUnavailableReason } from '../cloudAccounts/accountSource.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { SignInFiles } from '../secrets/signInFiles.ts';
@@ -79,6 +78,8 @@ export function buildEngineInventoryPort(
     },
   };
 }
+
+export type PlatformAccountsUnavailableReason = 'no_jwt' | 'network' | 'http' | 'bad_response';
 
 export type PlatformListResult =
   | { ok: true; accounts: AccountRow[] }

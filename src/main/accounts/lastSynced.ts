@@ -4,7 +4,7 @@
  */
 import type { AccountId, AccountSummary } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 export const LAST_SYNCED_STORE_KEY = 'accountLastSynced.v1';

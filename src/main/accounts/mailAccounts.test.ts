@@ -12,7 +12,7 @@ import { accountOn } from '../../../tools/sampleMailbox.ts';
 import { until } from '../../../tools/until.ts';
 import { spawnEngine } from '../engine/childProcess.ts';
 import { EngineSupervisor } from '../engine/supervisor.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';

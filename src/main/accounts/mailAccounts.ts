@@ -5,12 +5,10 @@ import type { EngineEvent } from '../../engine/events.ts';
 import { plainWords } from '../../engine/failures.ts';
 import { isMailLostMessage } from '../../engine/notices.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
-import type { StoredSignIns } from '../erase/eraseQuestion.ts';
-import { createPathNotice } from '../files/pathNotice.ts';
+import { createPathNotice } from '../settings/pathNotice.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { clearAttachmentCacheAccount } from '../attachments/attachmentCache.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { CloudAccounts } from '../cloudAccounts/cloudAccounts.ts';
 import { type AccountsEnginePort, buildAccountsEnginePort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
 import { NotificationPrefsStore } from '../notifications/notificationPrefs.ts';
@@ -24,7 +22,12 @@ import { registerAccountsIpc } from './channels.ts';
 import type { ProviderConnector } from './connect.ts';
 import { installLiveContactsHandler } from './contacts.ts';
 import { AccountCredentialStore } from './credentialStore.ts';
-import { buildEngineInventoryPort, createAccountInventory } from './inventory.ts';
+import {
+  buildEngineInventoryPort,
+  createAccountInventory,
+  type PlatformExclusions,
+  type PlatformInventoryPort,
+} from './inventory.ts';
 import { FIRST_SYNC_STORE_KEY, LastSyncedStore } from './lastSynced.ts';
 import { createMoveOntoDevice, type MoveOntoDevicePorts } from './migration/moveOntoDevice.ts';
 import { createMailboxSettingsHandler } from './mailboxSettings.ts';
@@ -40,6 +43,24 @@ import { type AccountReplayPorts, createAccountReplay } from './replay.ts';
 import { createSendAsAddresses } from './sendAsAddresses.ts';
 import { standaloneAccountsAsSummaries, StandaloneAccountStore } from './standaloneStore.ts';
 import { isWritableEngineAccount } from './writableAccounts.ts';
+
+/** What the user's mailboxes in the cloud have to do with those on this device. */
+export interface CloudMailboxes {
+  exclusions: PlatformExclusions;
+  source: PlatformInventoryPort;
+  /** Whether the user wants them listed. */
+  isWished(): boolean;
+  isOwned(accountId: AccountId): boolean;
+  /** Whether this computer has the mail. */
+  isServedHere(accountId: AccountId): boolean;
+  isSignInMissing(): boolean;
+  maySend(accountId: AccountId): boolean;
+  forget(accountId: AccountId): void;
+  refresh(): void;
+}
+
+/** Of all mailboxes; `none` where no mailbox is connected, `signed_out` where mail came through the Tavren cloud. */
+export type StoredSignIns = 'readable' | 'unreadable' | 'signed_out' | 'none';
 
 export interface MailAccountsPorts {
   desktop: Pick<Desktop, 'dialogs' | 'keychain' | 'paths' | 'shell' | 'windows'>;
@@ -65,18 +86,7 @@ export interface MailAccountsPorts {
   calendarSignIns?: SignInFile;
   /** Absent without a cloud service, as are the next two. */
   providerConnector?: ProviderConnector;
-  cloudAccounts?: Pick<
-    CloudAccounts,
-    | 'exclusions'
-    | 'forget'
-    | 'isOwned'
-    | 'isServedHere'
-    | 'isSignInMissing'
-    | 'isWished'
-    | 'maySend'
-    | 'refresh'
-    | 'source'
-  >;
+  cloudAccounts?: CloudMailboxes;
   /** Ends what the user had allowed the cloud at the provider. */
   revokeCloudAccess?: MoveOntoDevicePorts['cloud']['revoke'];
 }

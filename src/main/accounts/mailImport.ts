@@ -10,7 +10,7 @@ import type { Dialogs } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { Channels } from '../channels/channels.ts';
 import { unexpectedAnswer } from '../engine/ports.ts';
-import type { PathNotice } from '../files/pathNotice.ts';
+import type { PathNotice } from '../settings/pathNotice.ts';
 import type { EngineInventoryPort } from './inventory.ts';
 
 export interface ImportEnginePort {

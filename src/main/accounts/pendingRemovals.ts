@@ -1,7 +1,7 @@
 /** Remembers removed accounts whose mail the engine has yet to delete, across restarts. */
 import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
-import { listOf } from '../schemas.ts';
+import { listOf } from '../channels/schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 const SETTINGS_KEY = 'accounts.pendingRemovals';

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import type { AccountId } from '../../engine/accounts.ts';
-import { perhaps, present, table } from '../schemas.ts';
+import { perhaps, present, table } from '../channels/schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 
 const FILE_NAME = 'tavren-mail-rail-map.json';

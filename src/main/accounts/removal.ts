@@ -8,7 +8,7 @@ import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { saysItIsGone } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import type { AccountsEnginePort } from '../engine/ports.ts';
 import type { AccountCredentialStore } from './credentialStore.ts';
 import type { AccountInventory } from './inventory.ts';

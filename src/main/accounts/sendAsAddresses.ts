@@ -5,7 +5,7 @@
 import * as z from 'zod';
 import { accountIdForEmail, type AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { listOf } from '../schemas.ts';
+import { listOf } from '../channels/schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 const SETTINGS_KEY = 'accounts.sendAsAddresses';

@@ -5,7 +5,7 @@
 import * as z from 'zod';
 import type { AccountRow } from '../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../engine/accounts.ts';
-import { perhaps, present, table } from '../schemas.ts';
+import { perhaps, present, table } from '../channels/schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import { isMailboxAddress } from '../../shared/mailboxAddress.ts';
 

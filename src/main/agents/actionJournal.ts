@@ -15,7 +15,8 @@ import type {
   AgentAuditRequestEntry,
 } from '../../../bridge/agentAccess.ts';
 import { fieldsOf } from '../../../bridge/values.ts';
-import { present } from '../schemas.ts';
+import { present } from '../channels/schemas.ts';
+import type { AgentSendEnvelope } from '../mailTools/sendEnvelope.ts';
 import { ARGS_MAX_STRING, argsEnvelope } from './argsEnvelope.ts';
 import {
   agreedActions,
@@ -30,7 +31,6 @@ import {
   type Generation,
 } from './auditRows.ts';
 import { APPEND_TO_JOURNAL, appendToJournal, readJournal } from './journalFile.ts';
-import type { AgentSendEnvelope } from './sendEnvelope.ts';
 
 export type { AgentActionReceipt };
 

@@ -9,7 +9,7 @@ import {
   sanitizeAgentAccess,
   type AgentAccessSettings,
 } from '../../shared/settings/settingsFields.ts';
-import type { MailToolRequest } from '../mailTools/mailTool.ts';
+import type { MailToolRequest } from '../auth/toolRequest.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import {
   AGENT_ACCESS_BIND_FAILED_ERROR,

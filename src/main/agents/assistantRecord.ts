@@ -1,7 +1,7 @@
 /** Writes what the assistant does into the log that also has what agents did, and whatever else comes by its executor. */
 import { fieldsOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
-import type { MailToolRequest, MailToolResult } from '../mailTools/mailTool.ts';
+import type { MailToolRequest, MailToolResult } from '../auth/toolRequest.ts';
 import { READ_TOOLS } from '../mailTools/toolClasses.ts';
 import { failed } from '../mailTools/toolFailure.ts';
 import { failureOf } from '../mailTools/toolResult.ts';

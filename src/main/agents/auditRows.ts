@@ -11,7 +11,7 @@ import type {
 } from '../../../bridge/agentAccess.ts';
 import { isNonEmptyText, isOneOf, isRecord } from '../../../bridge/values.ts';
 import { needsYes, READ_TOOLS } from '../mailTools/toolClasses.ts';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 
 /** What began, or what came of it; both have the same id. */
 export type AgentActionReceipt = Omit<AgentAuditActionEntry, 'kind'> & { kind?: undefined };

@@ -2,8 +2,8 @@
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { isRecord } from '../../../bridge/values.ts';
-import { endWithJson } from '../longJson.ts';
-import type { ToolArguments } from '../mailTools/mailTool.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
+import { endWithJson } from '../pace/longJson.ts';
 
 export const AGENT_BIND_HOST = '127.0.0.1';
 export const AGENT_MAX_BODY_BYTES = 256 * 1024;

@@ -6,10 +6,10 @@ import { randomUUID } from 'node:crypto';
 import { fieldsOf, isNonEmptyText, isRecord } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
-import type { MailToolResult, MailToolRunner, ToolArguments } from '../mailTools/mailTool.ts';
+import type { MailToolResult, MailToolRunner, ToolArguments } from '../auth/toolRequest.ts';
+import type { AgentSendEnvelope } from '../mailTools/sendEnvelope.ts';
 import type { AgentActionJournal, AgentCaller } from './actionJournal.ts';
 import { refusal, type Answer } from './loopbackServer.ts';
-import type { AgentSendEnvelope } from './sendEnvelope.ts';
 import { withAgentSendReceipts, type AgentSendJournal } from './sendJournal.ts';
 
 /** Within this time a question has to be answered. */

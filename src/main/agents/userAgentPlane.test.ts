@@ -4,7 +4,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, test } from 'vitest';
-import type { MailToolRequest, MailToolResult } from '../mailTools/mailTool.ts';
+import type { MailToolRequest, MailToolResult } from '../auth/toolRequest.ts';
 import { AgentActionJournal } from './actionJournal.ts';
 import { AgentSendJournal } from './sendJournal.ts';
 import { AGENT_AUTH_BACKOFF_AFTER } from './strangers.ts';

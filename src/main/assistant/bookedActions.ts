@@ -4,8 +4,8 @@
  */
 import { join } from 'node:path';
 import { fieldsOf } from '../../../bridge/values.ts';
-import type { Seal } from '../engine/storeKey.ts';
-import { createSealedFolder } from '../files/sealedFolder.ts';
+import { createSealedFolder } from '../secrets/sealedFolder.ts';
+import type { Seal } from '../secrets/storeKey.ts';
 
 const KEPT_FOR_MS = 90 * 24 * 60 * 60_000;
 

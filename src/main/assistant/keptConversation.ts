@@ -8,9 +8,9 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { KeptConversationResult } from '../../../bridge/assistant.ts';
 import type { CloudSignIn } from '../auth/cloudSignIn.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { Seal } from '../engine/storeKey.ts';
+import type { Seal } from '../secrets/storeKey.ts';
 import { hashedName } from '../files/hashedName.ts';
-import { createSealedFolder } from '../files/sealedFolder.ts';
+import { createSealedFolder } from '../secrets/sealedFolder.ts';
 
 const MAX_TURNS = 40;
 const FILE = hashedName('conversation');

@@ -5,9 +5,9 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { Seal } from '../engine/storeKey.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 import { hashedName } from '../files/hashedName.ts';
+import type { Seal } from '../secrets/storeKey.ts';
 
 export const ATTACHMENT_CACHE_FOLDER = 'attachment-cache';
 export const DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES = 250 * 1024 * 1024;

@@ -5,7 +5,7 @@
 import { copyFileSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Desktop } from '../../runtime/desktop.ts';
-import { createPathNotice } from '../files/pathNotice.ts';
+import { createPathNotice } from '../settings/pathNotice.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import { uniqueDownloadPath } from './openedFiles.ts';
 

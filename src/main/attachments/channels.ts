@@ -1,8 +1,8 @@
 /** What pages may ask of the files in messages. */
+import { type AttachmentContentResult } from '../../../bridge/attachments.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
 import {
   fetchEngineAttachmentContent,
   openEngineAttachment,
@@ -13,10 +13,20 @@ import {
   type EngineOpenRequest,
 } from './engineAttachments.ts';
 
+/** Files of messages that the engine has not. */
+export interface FilesElsewhere {
+  /** Whether the file lies there. */
+  has(file: EngineOpenRequest): boolean;
+  fetchBytes(
+    file: EngineOpenRequest,
+  ): Promise<{ ok: true; bytes: Uint8Array; filename: string } | { ok: false; reason: string }>;
+  fetchPlatformAttachmentContent(file: EngineOpenRequest): Promise<AttachmentContentResult>;
+}
+
 export interface AttachmentChannelPorts extends EngineOpenPorts {
   /** Whether the user has the account here, be it to read alone. */
   isReadable(accountId: AccountId): boolean;
-  cloudFiles: CloudFiles;
+  cloudFiles: FilesElsewhere;
 }
 
 const NOT_OWNED = { ok: false, reason: 'not_owned' } as const;

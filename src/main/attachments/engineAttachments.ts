@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import type { AttachmentContentResult, OpenAttachmentResult } from '../../../bridge/attachments.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import { lenientObject, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
+import { lenientObject, perhaps, present, trimmedName, trimmedText } from '../channels/schemas.ts';
 import {
   DEFAULT_ATTACHMENT_CACHE_BUDGET_BYTES,
   readThroughAttachmentCache,

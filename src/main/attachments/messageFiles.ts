@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { MailEngine } from '../mailEngine.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { createAttachmentDialogs } from './attachmentDialogs.ts';
 import type { ChangedCopies } from './changedCopies.ts';

@@ -6,7 +6,7 @@ import type { TavrenSessionLapse } from '../../../bridge/auth.ts';
 import type { Said } from '../../../tools/cloud/chat.ts';
 import { createStandInCloud, type StandInCloud } from '../../../tools/cloud/cloud.ts';
 import { until } from '../../../tools/until.ts';
-import { createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import { AUTH_IPC } from '../../../bridge/channels.ts';
 import { registerChatChannel } from './chatChannel.ts';
 import { type ChatRequest, type LocalToolExecutor, TavrenChatClient } from './tavrenChat.ts';

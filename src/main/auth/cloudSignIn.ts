@@ -7,7 +7,7 @@ import type { Desktop } from '../../runtime/desktop.ts';
 import { LINK_APPROVAL_ORIGINS } from '../../shared/productLinks.ts';
 import { resolveTavrenApiUrl } from '../build/serviceUrl.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { MailToolRunner } from '../mailTools/mailTool.ts';
+import type { MailToolRunner } from './toolRequest.ts';
 import { deviceLabelForLink } from '../network/deviceLabel.ts';
 import { registerAuthIpc } from './channels.ts';
 import { type Clock, systemClock } from './clock.ts';

@@ -2,7 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import * as z from 'zod';
 import { fieldsOf, isRecord } from '../../../bridge/values.ts';
-import { filledText } from '../schemas.ts';
+import { filledText } from '../channels/schemas.ts';
 import { type AskCloud, type CloudAnswer, isSuccess, networkReason } from './cloudRequests.ts';
 
 export const MAIL_DEVICE_CLASS = 'mail';

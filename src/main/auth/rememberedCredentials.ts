@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs';
 import * as z from 'zod';
-import { filledText } from '../schemas.ts';
+import { filledText } from '../channels/schemas.ts';
 import { createEncryptedRecord, type EncryptedRecord } from '../secrets/encryptedRecord.ts';
 import type { SessionCipher } from '../secrets/sessionStore.ts';
 

@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import { createStandInCloud, type StandInCloud } from '../../../tools/cloud/cloud.ts';
 import { until } from '../../../tools/until.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
-import type { MailToolRequest, MailToolResult } from '../mailTools/mailTool.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import { createCloudSignIn } from './cloudSignIn.ts';
+import type { MailToolRequest, MailToolResult } from './toolRequest.ts';
 import { createToolStream, parseSseFrames, type SseEvent, SurfaceStreamClient } from './toolStream.ts';
 
 const ANN = 'ann@tavren.example';

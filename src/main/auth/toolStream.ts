@@ -5,8 +5,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createParser } from 'eventsource-parser';
 import { fieldsOf } from '../../../bridge/values.ts';
-import { surfaceToolResultBody } from '../mailTools/toolResultBody.ts';
-import type { MailToolRequest, MailToolResult, MailToolRunner } from '../mailTools/mailTool.ts';
+import { surfaceToolResultBody } from './toolResultBody.ts';
+import type { MailToolRequest, MailToolResult, MailToolRunner } from './toolRequest.ts';
 import { type AskCloud, causeOf, createDeadline, type Fetch, isSuccess, SENDABLE_TOKEN } from './cloudRequests.ts';
 
 export interface SseEvent {

@@ -6,7 +6,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import type { Clock } from './clock.ts';
 import { createCloudSignIn } from './cloudSignIn.ts';

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import * as z from 'zod';
-import { lenientObject, perhaps } from '../schemas.ts';
+import { lenientObject, perhaps } from '../channels/schemas.ts';
 
 const MANIFEST_FILE = 'package.json';
 const CLIENT_NAME = 'tavren-mail-client';

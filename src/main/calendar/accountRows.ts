@@ -5,7 +5,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import { isOwnAddress } from '../../shared/calendarOwner.ts';
-import { lenientObject, perhaps, present } from '../schemas.ts';
+import { lenientObject, perhaps, present } from '../channels/schemas.ts';
 
 export type CalendarEngine = Pick<EngineCommandPort, 'sendCommand'>;
 

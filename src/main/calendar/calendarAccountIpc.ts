@@ -11,7 +11,7 @@ import { type CalendarCredential, PUBLIC_FEED_PASSWORD } from '../../engine/cale
 import { failureText } from '../../shared/failureText.ts';
 import type { Turns } from '../../shared/turns.ts';
 import type { Channels } from '../channels/channels.ts';
-import { lenientObject, table, trimmedText } from '../schemas.ts';
+import { lenientObject, table, trimmedText } from '../channels/schemas.ts';
 import { type CalendarEngine, listAccountsFromEngine, toWriteAccount, type Verdict, verdictOf } from './accountRows.ts';
 import { calendarAddConfig, CALENDAR_PROVIDERS, type CalendarProvider } from './calendarAddConfig.ts';
 import { type CalendarCredentialStore, type StoredCalendarAccount, urlOfConfig } from './calendarCredentialStore.ts';

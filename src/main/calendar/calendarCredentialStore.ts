@@ -12,7 +12,7 @@ import {
   PROTON_CONFIG_URL_KEY,
 } from '../../engine/calendar.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { filledText } from '../schemas.ts';
+import { filledText } from '../channels/schemas.ts';
 import {
   EncryptedRecordVault,
   type EnvelopeCipher,

@@ -4,8 +4,8 @@ import { CALENDAR_IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { PlatformCalendarAnswer, PlatformCalendarEvent } from '../../../bridge/calendar.ts';
 import { MAX_LOCAL_EVENT_LIMIT, MAX_LOCAL_EVENT_WINDOW_MS, DEFAULT_LOCAL_EVENT_LIMIT } from './calendarLocalRead.ts';
 import { setUpCalendars } from './fakeCalendarEngine.ts';
-import { createLocalOrPlatformCalendarStore } from './localMailCalendarStore.ts';
-import { PlatformBackedMailCalendarStore } from './platformBackedCalendarStore.ts';
+import { createLocalOrPlatformCalendarStore } from '../mailTools/localMailCalendarStore.ts';
+import { PlatformBackedMailCalendarStore } from '../mailTools/platformBackedCalendarStore.ts';
 
 const since = '2026-11-05T00:00:00.000Z';
 const until = '2026-11-19T00:00:00.000Z';

@@ -15,7 +15,7 @@ import { parseRsvpResponse } from '../../pim/rsvpResponse.ts';
 import { type CalendarOperation, canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { Turns } from '../../shared/turns.ts';
 import type { Channels } from '../channels/channels.ts';
-import { table, trimmedText } from '../schemas.ts';
+import { table, trimmedText } from '../channels/schemas.ts';
 import type { VaultWriteOutcome } from '../secrets/recordVault.ts';
 import type { ConfirmedSendLedger } from '../sending/confirmedSendLedger.ts';
 import { calendarWriteBind } from '../sending/digests.ts';

@@ -16,10 +16,10 @@ import { type CalendarAccountWire, CALENDAR_REFUSALS } from '../../engine/calend
 import type { EngineEvent } from '../../engine/events.ts';
 import { plainWords } from '../../engine/failures.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { type CalendarOperation, canonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import { spawnEngine } from '../engine/childProcess.ts';
 import { EngineSupervisor } from '../engine/supervisor.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
 import { createFakeCipher } from '../secrets/fakeCipher.ts';
 import { calendarWriteBind } from '../sending/digests.ts';
 import { IntentNonceStore } from '../sending/intentNonceStore.ts';

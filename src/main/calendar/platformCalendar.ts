@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import type { PlatformCalendarAnswer, PlatformCalendarEvent } from '../../../bridge/calendar.ts';
 import { type PlatformApiClient, rowsIn } from '../auth/platformApiClient.ts';
-import { filledText, lenientObject, listOf, perhaps } from '../schemas.ts';
+import { filledText, lenientObject, listOf, perhaps } from '../channels/schemas.ts';
 
 export const CALENDAR_EVENTS_PATH = '/api/v1/calendar/events';
 const DEFAULT_LIMIT = 200;

@@ -5,8 +5,9 @@
 import * as z from 'zod';
 import type { AccountRow } from '../../../bridge/accounts.ts';
 import { fieldsOf, isRecord } from '../../../bridge/values.ts';
+import { type PlatformAccountsUnavailableReason } from '../accounts/inventory.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
-import { listOf, perhaps, trimmedName, trimmedText } from '../schemas.ts';
+import { listOf, perhaps, trimmedName, trimmedText } from '../channels/schemas.ts';
 
 export const PROVIDERS_PATH = '/api/v1/providers';
 
@@ -20,8 +21,6 @@ export interface PlatformAccountCapabilities {
 }
 
 export type PlatformAccountSummary = AccountRow & { capabilities: PlatformAccountCapabilities };
-
-export type PlatformAccountsUnavailableReason = 'no_jwt' | 'network' | 'http' | 'bad_response';
 
 export type PlatformAccountsResult =
   | { ok: true; accounts: PlatformAccountSummary[] }

@@ -26,7 +26,8 @@ import type { EngineSupervisor } from '../engine/supervisor.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
 import { PlatformAccountExclusionStore } from './exclusions.ts';
-import { formatPlatformRefreshRefusal, planPlatformRefresh, type PlatformRowGate } from './refreshPlans.ts';
+import { formatPlatformRefreshRefusal, planPlatformRefresh } from './refreshPlans.ts';
+import type { PlatformRowGate } from '../window/platformRows.ts';
 import { BrokeredTokenBridge, fetchBrokeredToken } from './tokenBridge.ts';
 import {
   platformEngineIdsToUnregister,

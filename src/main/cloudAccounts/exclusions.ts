@@ -1,7 +1,7 @@
 /** Remembers which mailboxes of the cloud stay hidden, because an account on this device has taken their place. */
 import * as z from 'zod';
 import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
-import { table, trimmedName } from '../schemas.ts';
+import { table, trimmedName } from '../channels/schemas.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 export const EXCLUSIONS_KEY = 'accounts.platformExclusions';

@@ -4,13 +4,9 @@ import type { AccountRow } from '../../../bridge/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { PlatformListResult } from '../accounts/inventory.ts';
 import { MemoryStore } from '../settings/persistentStore.ts';
+import { shouldForwardEngineEventToRenderer } from '../window/platformRows.ts';
 import { EXCLUSIONS_KEY, PlatformAccountExclusionStore } from './exclusions.ts';
-import {
-  formatPlatformRefreshRefusal,
-  planPlatformRefresh,
-  type PlatformRefreshInput,
-  shouldForwardEngineEventToRenderer,
-} from './refreshPlans.ts';
+import { formatPlatformRefreshRefusal, planPlatformRefresh, type PlatformRefreshInput } from './refreshPlans.ts';
 
 const [A, B] = ['platform:1', 'platform:2'];
 const row = (account_id: string): AccountRow => ({ account_id, email: 'ada@mail.example', display_name: null });

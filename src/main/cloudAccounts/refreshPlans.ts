@@ -1,9 +1,8 @@
 /** Decides which mailboxes of the cloud are listed beside the local ones, and which are taken off the list. Nothing is done here. */
-import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts.ts';
-import type { EngineEvent, EventOf } from '../../engine/events.ts';
+import type { AccountId } from '../../engine/accounts.ts';
+import type { EventOf } from '../../engine/events.ts';
 import type { AccountRow } from '../../../bridge/accounts.ts';
-import type { PlatformListResult } from '../accounts/inventory.ts';
-import type { PlatformAccountsUnavailableReason } from './accountSource.ts';
+import type { PlatformAccountsUnavailableReason, PlatformListResult } from '../accounts/inventory.ts';
 
 export interface PlatformImportInput {
   /** Null without a sign-in. */
@@ -104,15 +103,3 @@ export function planPlatformRefresh(input: PlatformRefreshInput): PlatformRefres
 export const formatPlatformRefreshRefusal = ({ reason, detail, keptImportedIds }: UnreadableInventory): string =>
   `[platform-import] refresh: platform inventory unreadable (${reason}: ${detail}) — keeping ${keptImportedIds.length} ` +
   'imported account(s) in place, nothing planned; retrying on the next refresh';
-
-export interface PlatformRowGate {
-  readonly platformVisible: boolean;
-  isExcluded(accountId: AccountId): boolean;
-}
-
-/** A removal always passes: it can only hide a row. */
-export function shouldForwardEngineEventToRenderer(event: EngineEvent, gate: PlatformRowGate): boolean {
-  if (event.event !== 'account_state' || event.state.state === 'removed') return true;
-  const { account_id: id } = event;
-  return !isPlatformShapedAccountId(id) || (gate.platformVisible && !gate.isExcluded(id));
-}

@@ -8,7 +8,7 @@ import { fieldsOf } from '../../../bridge/values.ts';
 import { platformNumericId } from '../../shared/cloudIds.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import { trimmedText } from '../schemas.ts';
+import { trimmedText } from '../channels/schemas.ts';
 
 export type BrokeredToken = { ok: true; token: string } | { ok: false; reason: string };
 

@@ -10,7 +10,7 @@ import { engineNotice, keyedNoticeMessage, keyedRetractionMessage } from '../../
 import { failureText } from '../../shared/failureText.ts';
 import type { Rail } from '../accounts/railMap.ts';
 import type { AccountsEnginePort } from '../engine/ports.ts';
-import type { PlatformRowGate } from './refreshPlans.ts';
+import type { PlatformRowGate } from '../window/platformRows.ts';
 
 export const UNREGISTER_ATTEMPTS = 2;
 export const UNREGISTER_RETRY_DELAY_MS = 1500;

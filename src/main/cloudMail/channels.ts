@@ -10,7 +10,7 @@ import {
   type PlatformTriageRequest,
 } from '../../../bridge/cloud.ts';
 import type { Channels } from '../channels/channels.ts';
-import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
+import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../channels/schemas.ts';
 import type { CloudMail } from './cloudMail.ts';
 
 const text = z.string().catch('');

@@ -9,7 +9,7 @@ import { EXAMPLE_START_MS, writeExampleStore, type ExampleThread } from '../../.
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { MessageModel } from '../../engine/mail.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { createCloudMail } from './cloudMail.ts';
 import { createFakeCloud, ok, type FakeRoutes } from '../auth/fakeCloud.ts';

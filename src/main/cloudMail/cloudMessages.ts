@@ -4,7 +4,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { AttachmentRef, EmailAddress, MessageImportance, MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { beginningOf } from '../../shared/beginningOf.ts';
 import { threadIdFor } from '../../shared/cloudIds.ts';
-import { listOf, perhaps, trimmedName, trimmedText } from '../schemas.ts';
+import { listOf, perhaps, trimmedName, trimmedText } from '../channels/schemas.ts';
 import type { MailChannel } from './linkedMailboxes.ts';
 
 const HIGH_URGENCY = 0.66;

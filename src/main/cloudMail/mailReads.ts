@@ -6,7 +6,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { messageIdFromThreadId, platformNumericId } from '../../shared/cloudIds.ts';
 import type { PlatformApiClient } from '../auth/platformApiClient.ts';
-import { listOf } from '../schemas.ts';
+import { listOf } from '../channels/schemas.ts';
 import {
   belongsToAccount,
   FILE,

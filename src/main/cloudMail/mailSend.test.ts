@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'vitest';
 import type { PlatformSendResult } from '../../../bridge/cloud.ts';
-import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../letters/eraseSendBarrier.ts';
 import type { PlatformSendRequest } from '../sending/platformSend.ts';
 import { createFakeCloud, type FakeAnswer, ok } from '../auth/fakeCloud.ts';
 import { createMailSend } from './mailSend.ts';

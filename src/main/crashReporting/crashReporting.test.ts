@@ -18,7 +18,7 @@ import { afterEach, test } from 'vitest';
 import { until } from '../../../tools/until.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { MessageBoxOptions } from '../../runtime/desktop.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { registerCrashReportingChannels } from './channels.ts';
 import {
   clearCrashDumps,

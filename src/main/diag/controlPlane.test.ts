@@ -18,7 +18,7 @@ import type { AccountSummary } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import { until } from '../../../tools/until.ts';
-import { ConsoleRingBuffer } from './consoleBuffer.ts';
+import { ConsoleRingBuffer } from '../logs/consoleBuffer.ts';
 import { ControlPlane, MAX_BODY_BYTES, type ControlPlaneOptions } from './controlPlane.ts';
 import { createDebugSeam } from './debugSeam.ts';
 import type { DiagContext } from './diagContext.ts';

@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, readFileSync, statSync, symlinkSync, utimesSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
+import { ConsoleRingBuffer } from '../logs/consoleBuffer.ts';
 import { captureAfterPaintedFrame } from './capturePaintedFrame.ts';
-import { ConsoleRingBuffer } from './consoleBuffer.ts';
 import { createDiagnosticsActions } from './diagnosticsActions.ts';
 import { createUiStateStore } from './uiStateSnapshot.ts';
 

@@ -5,11 +5,11 @@ import { failureText } from '../../shared/failureText.ts';
 import type { AppWindow, Desktop, Unsubscribe } from '../../runtime/desktop.ts';
 import type { CloudSignIn } from '../auth/cloudSignIn.ts';
 import type { CloudAccounts } from '../cloudAccounts/cloudAccounts.ts';
-import type { MailEngine } from '../mailEngine.ts';
-import type { MailToolRunner } from '../mailTools/mailTool.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
+import type { MailToolRunner } from '../auth/toolRequest.ts';
 import type { MailReader } from '../reader/mailReader.ts';
 import type { Admission } from './admission.ts';
-import { ConsoleRingBuffer } from './consoleBuffer.ts';
+import { ConsoleRingBuffer } from '../logs/consoleBuffer.ts';
 import type { ControlPlane } from './controlPlane.ts';
 import type { DiagFlags } from './diagContext.ts';
 import { HANDSHAKE_FILE, removeHandshakeFile } from './handshake.ts';
@@ -58,7 +58,7 @@ export function createDiagnostics(ports: DiagnosticsPorts) {
       import('./controlPlane.ts'),
       import('./debugSeam.ts'),
       import('./runningProgram.ts'),
-      import('../engineLog.ts'),
+      import('../logs/engineLog.ts'),
     ]);
     const { debug, eval: mayRunCode, writes } = admission.tiers();
     // Of its own: whoever knocks must not push out what the engine says.

@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import type { Desktop } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { resolveCrashDumpsDir } from '../crashReporting/crashDumps.ts';
-import { buildDiagnosticsBundle, DIAGNOSTICS_CONSENT, writeDiagnosticsBundleFile } from '../diagnosticsBundle.ts';
+import { buildDiagnosticsBundle, DIAGNOSTICS_CONSENT, writeDiagnosticsBundleFile } from './diagnosticsBundle.ts';
 
 const CANCEL = 0;
 const COPY = 1;

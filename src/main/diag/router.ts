@@ -1,7 +1,7 @@
 /** Finds the handler of a request, and writes every answer the same way. No answer lets a web page read it. */
 import { createHash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { endWithJson } from '../longJson.ts';
+import { endWithJson } from '../pace/longJson.ts';
 
 export type DiagMethod = 'GET' | 'POST' | 'DELETE';
 

@@ -4,7 +4,7 @@
  */
 import { fieldsOf } from '../../../bridge/values.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
+import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 import type { ConfirmedSendLedger } from '../sending/confirmedSendLedger.ts';
 import { resendSendBind } from '../sending/digests.ts';
 import type { IntentNonceStore } from '../sending/intentNonceStore.ts';

@@ -6,7 +6,7 @@ import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import { testSeal } from '../drafts/sampleDraft.ts';
-import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../letters/eraseSendBarrier.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';
 import { buildPersistentStore } from '../settings/persistentStore.ts';

@@ -5,7 +5,7 @@ import type { Desktop } from '../../runtime/desktop.ts';
 import { resolveResendUrl } from '../build/serviceUrl.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { MailDomainSendSeam } from '../mailTools/mailTool.ts';
-import { logDecision } from '../decisionLog.ts';
+import { logDecision } from '../logs/decisionLog.ts';
 import { createDomainSendHandler, type DomainSendHandlerPorts } from './assistantRoute.ts';
 import { createDomainLetters, type DomainLettersPorts } from './domainLetters.ts';
 import { DomainSendRuntime } from './domainSendRuntime.ts';

@@ -6,7 +6,7 @@ import { isNonEmptyText } from '../../../bridge/values.ts';
 import type { OpenDialogOptions, PageContents } from '../../runtime/desktop.ts';
 import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
 import type { Channels } from '../channels/channels.ts';
-import { filledText, lenientObject, listOf, perhaps } from '../schemas.ts';
+import { filledText, lenientObject, listOf, perhaps } from '../channels/schemas.ts';
 import type { Drafts, MessageFileRequest } from './drafts.ts';
 import { mimeFromName, registerComposeIpc } from './pickFiles.ts';
 import type { StageResult } from './stagedFiles.ts';

@@ -9,14 +9,14 @@ import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
-import type { MailEngine } from '../mailEngine.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
 import { buildMinimalRfc822 } from '../mailTools/agentDraft.ts';
 import { createDrafts, type DraftsPorts } from './drafts.ts';
-import { KEPT_DRAFTS_FOLDER } from './keptDrafts.ts';
+import { KEPT_DRAFTS_FOLDER, STAGED_FILES_FOLDER } from '../secrets/encryptedMail.ts';
 import { draftOf, fileOf, testSeal } from './sampleDraft.ts';
-import { createStagedFiles, STAGED_FILES_FOLDER } from './stagedFiles.ts';
+import { createStagedFiles } from './stagedFiles.ts';
 
 async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = () => ({})) {
   const userData = mkdtempSync(join(tmpdir(), 'drafts-'));

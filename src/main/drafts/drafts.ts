@@ -25,7 +25,7 @@ import { fetchCached, type EngineAttachmentPorts } from '../attachments/engineAt
 import { engineFetchRaw, untilArrived } from '../attachments/engineFetch.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
-import type { MailEngine } from '../mailEngine.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
 import { hasEnded, isLeftUnsent } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
 import { registerDraftChannels } from './channels.ts';

@@ -7,7 +7,7 @@ import { test } from 'vitest';
 import type { DraftNews } from '../../../bridge/compose.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ChannelEvent, MessageBoxOptions, MessageBoxResult, PageContents } from '../../runtime/desktop.ts';
-import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeDesktop, createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import type { ExportDialogs } from '../export/exportDialogs.ts';
 import type { FilesBeingSaved } from '../../../bridge/export.ts';
 import { createSavesUnderWay } from '../export/savesUnderWay.ts';

@@ -6,7 +6,8 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { test } from 'vitest';
 import { parseComposerSnapshot } from '../../shared/compose/draftSnapshot.ts';
-import { createKeptDrafts, KEPT_DRAFTS_FOLDER, type KeptDraftsPorts } from './keptDrafts.ts';
+import { KEPT_DRAFTS_FOLDER } from '../secrets/encryptedMail.ts';
+import { createKeptDrafts, type KeptDraftsPorts } from './keptDrafts.ts';
 import { draftOf, fileOf, testSeal } from './sampleDraft.ts';
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'kept-drafts-'));

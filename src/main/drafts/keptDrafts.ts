@@ -13,13 +13,13 @@ import {
   parseComposerSnapshot,
   type ComposerDraftSnapshot,
 } from '../../shared/compose/draftSnapshot.ts';
-import { StoreKeyUnavailableError, type Seal } from '../engine/storeKey.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
 import { hashedName } from '../files/hashedName.ts';
 import { isLetterFile } from '../files/letterFiles.ts';
+import { KEPT_DRAFTS_FOLDER } from '../secrets/encryptedMail.ts';
+import { StoreKeyUnavailableError, type Seal } from '../secrets/storeKey.ts';
 import { createLatestWrites } from './latestWrites.ts';
 
-export const KEPT_DRAFTS_FOLDER = 'composer-drafts';
 const SENDING = '.sending';
 const NAME = /^[0-9a-f]{40}$/;
 const LEFT_HALF_WRITTEN = /^\..*\.tmp$/;

@@ -6,9 +6,10 @@ import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { PendingSendRecord, PendingSendsResult } from '../../../bridge/outbox.ts';
 import type { ChannelEvent } from '../../runtime/desktop.ts';
-import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeDesktop, createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
-import { createPendingSends, PENDING_SEND_MAX_AGE_MS, PENDING_SENDS_FOLDER } from './pendingSends.ts';
+import { PENDING_SENDS_FOLDER } from '../secrets/encryptedMail.ts';
+import { createPendingSends, PENDING_SEND_MAX_AGE_MS } from './pendingSends.ts';
 import { testSeal } from './sampleDraft.ts';
 
 const NOW = Date.UTC(2030, 0, 7, 12);

@@ -10,14 +10,14 @@ import type { KeepPendingSendResult, PendingSendRecord, PendingSendsResult } fro
 import type { PageContents, Unsubscribe } from '../../runtime/desktop.ts';
 import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
-import { type Seal, StoreKeyUnavailableError } from '../engine/storeKey.ts';
 import { hashedName } from '../files/hashedName.ts';
-import { createSealedFolder } from '../files/sealedFolder.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
+import { PENDING_SENDS_FOLDER } from '../secrets/encryptedMail.ts';
+import { createSealedFolder } from '../secrets/sealedFolder.ts';
+import { type Seal, StoreKeyUnavailableError } from '../secrets/storeKey.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
 
-export const PENDING_SENDS_FOLDER = 'pending-sends';
 /** As long as the letter itself would be offered again. */
 export const PENDING_SEND_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
 

@@ -1,7 +1,7 @@
 /** A letter in the making, and a place to keep it, for tests. */
 import { createCipheriv, createDecipheriv } from 'node:crypto';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
-import type { Seal } from '../engine/storeKey.ts';
+import type { Seal } from '../secrets/storeKey.ts';
 
 export const draftOf = (draftId: string, fields: Partial<ComposerDraftSnapshot> = {}): ComposerDraftSnapshot => ({
   draftId,

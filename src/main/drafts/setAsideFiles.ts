@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Attachment } from 'postal-mime';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 
 /** No program writes so much about one part. */
 const LONGEST_HEADER = 64 * 1024;

@@ -5,8 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
+import { STAGED_FILES_FOLDER } from '../secrets/encryptedMail.ts';
 import { testSeal } from './sampleDraft.ts';
-import { createStagedFiles, STAGED_FILES_FOLDER } from './stagedFiles.ts';
+import { createStagedFiles } from './stagedFiles.ts';
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'staged-'));
 const filesIn = (userData: string) => createStagedFiles({ userData, seal: testSeal });

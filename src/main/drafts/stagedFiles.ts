@@ -13,12 +13,11 @@ import { safeCidDataUri } from '../../data/render/messageRenderer.ts';
 import { LongText } from '../../engine/longText.ts';
 import { isSha256, MAX_ATTACHMENT_BYTES, stagedFileMark, STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';
 import { detectMime, stagedIntegrity } from '../attachments/fileType.ts';
-import type { Seal } from '../engine/storeKey.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
 import { isLetterFile } from '../files/letterFiles.ts';
-import { createPace } from '../pace.ts';
-
-export const STAGED_FILES_FOLDER = 'composer-files';
+import { createPace } from '../pace/pace.ts';
+import { STAGED_FILES_FOLDER } from '../secrets/encryptedMail.ts';
+import type { Seal } from '../secrets/storeKey.ts';
 
 /** A line of a message has room for 76 characters. */
 const LINE_BYTES = 57;

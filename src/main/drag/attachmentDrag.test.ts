@@ -3,8 +3,8 @@ import { appendFileSync, existsSync, mkdirSync, mkdtempSync, symlinkSync, writeF
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { test } from 'vitest';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { noteCopy } from '../attachments/givenCopies.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
 import { createAttachmentDrag } from './attachmentDrag.ts';
 
 test('copies that a crash left go at the next start, but none that a program changed in place, and nothing that a link leads to', () => {

@@ -5,7 +5,7 @@ import type {
   StartAttachmentDragRequest,
   StartAttachmentDragResult,
 } from '../../../bridge/export.ts';
-import { lenientObject, listOf, perhaps, present, trimmedName } from '../schemas.ts';
+import { lenientObject, listOf, perhaps, present, trimmedName } from '../channels/schemas.ts';
 
 /** A page draws its picture on 48 by 48 pixels. */
 const MOST_ICON_CHARS = 100_000;

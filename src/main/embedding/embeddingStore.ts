@@ -2,8 +2,8 @@
  * Keeps one vector for each message in an encrypted file of its own, and tells which messages have none yet. The mail
  * store is only read.
  */
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import type { AccountId } from '../../engine/accounts.ts';
-import type { StoreKeyring } from '../engine/storeKey.ts';
 import { IndexedMail } from './indexedMail.ts';
 import { MissingVectors } from './missingVectors.ts';
 import { eraseOfDeletedMail, followJoinedConversations } from './staleVectors.ts';

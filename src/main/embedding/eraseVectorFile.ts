@@ -1,7 +1,7 @@
 /** Erases all vectors at once, also those that nobody can read. */
 import { rm } from 'node:fs/promises';
-import { dbFileState } from '../engine/storeKey.ts';
 import { shredFile } from '../files/shredFile.ts';
+import { dbFileState } from '../secrets/storeKey.ts';
 import { VECTOR_PARKED_SUFFIX, VECTOR_STAGING_SUFFIX } from './vectorMigration.ts';
 
 const SIDE_FILES = ['', '-wal', '-shm', '-journal'];

@@ -1,8 +1,8 @@
 /** What the search by meaning reads of the mail store. */
 import { StoreConnection } from '../../data/store/storeConnection.ts';
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { withoutUnspacedWords } from '../../engine/unspacedWords.ts';
-import type { StoreKeyring } from '../engine/storeKey.ts';
 import type { Conversation, MessageText } from './types.ts';
 
 /** A longer text takes too long to read. What stands for it is the beginning, and nobody embeds much more of a text. */

@@ -2,7 +2,7 @@
  * Turns texts into vectors with the model that ships with the application. It is loaded only when somebody asks for it, and a
  * model that can't be loaded is a status, never an error.
  */
-import { SYSTEM_TIMERS } from '../timers.ts';
+import { SYSTEM_TIMERS } from '../pace/timers.ts';
 import { markEmbedderModelUnavailable, markEmbedderReady } from './embedderStatus.ts';
 import { createInference, InferenceKilled, InferenceStopped, type Inference } from './inferenceProcess.ts';
 import { MINILM_DIMS, MINILM_MODEL_ID, modelDirOf } from './modelFiles.ts';

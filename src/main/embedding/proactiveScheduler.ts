@@ -1,6 +1,6 @@
 /** Indexes new mail some time after an account's synchronisation has settled. */
 import type { AccountId } from '../../engine/accounts.ts';
-import { SYSTEM_TIMERS, type TimerScheduler } from '../timers.ts';
+import { SYSTEM_TIMERS, type TimerScheduler } from '../pace/timers.ts';
 import { indexMissingEmbeddings, type IndexMissingDeps } from './embeddingIndexer.ts';
 import type { Embedder, EmbeddingVectorStore } from './types.ts';
 

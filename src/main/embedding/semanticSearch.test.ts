@@ -8,10 +8,10 @@ import { openKeyed } from '../../../engine/store/open.ts';
 import { createEncryptedStoreWriter, keyringFor } from '../../../tools/storeWriter.ts';
 import { until } from '../../../tools/until.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { EMBEDDINGS_FILE } from '../secrets/encryptedMail.ts';
 import { MemoryStore } from '../settings/persistentStore.ts';
 import { SettingsStore } from '../settings/settingsStore.ts';
 import { createSemanticSearch } from './semanticSearch.ts';
-import { EMBEDDINGS_FILE } from './vectorFile.ts';
 
 const [KEY, OTHER_KEY] = ['ab'.repeat(32), 'cd'.repeat(32)];
 const [ADA, BEN] = ['acc:ada@home.example', 'acc:ben@home.example'];

@@ -5,13 +5,13 @@
 import { dirname, join } from 'node:path';
 import { IPC } from '../../../bridge/channels.ts';
 import type { SemanticSearchState } from '../../../bridge/settings.ts';
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { createTurns } from '../../shared/turns.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import type { StoreKeyring } from '../engine/storeKey.ts';
-import type { SemanticLaneDeps } from '../search/semanticLane.ts';
+import { EMBEDDINGS_FILE } from '../secrets/encryptedMail.ts';
 import type { SettingsStore } from '../settings/settingsStore.ts';
 import { getMiniLmEmbedderStatus, getMiniLmLastIndexError, getMiniLmLastLoadError } from './embedderStatus.ts';
 import { eraseVectorFile } from './eraseVectorFile.ts';
@@ -21,7 +21,8 @@ import {
   resolveBundledMiniLmModelDir,
 } from './modelFiles.ts';
 import type { SemanticSession, SemanticSessionPorts } from './semanticSession.ts';
-import { EMBEDDINGS_FILE, pruneAccountEmbeddingsAtPath } from './vectorFile.ts';
+import type { SemanticLaneDeps } from './types.ts';
+import { pruneAccountEmbeddingsAtPath } from './vectorFile.ts';
 
 export interface SemanticSearchPorts extends Pick<SemanticSessionPorts, 'accountIds' | 'isAway'> {
   userData: string;

@@ -4,9 +4,9 @@
  */
 import { existsSync } from 'node:fs';
 import { DatabaseNotInitialisedError } from '../../data/store/storeConnection.ts';
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
-import type { StoreKeyring } from '../engine/storeKey.ts';
 import { SqliteEmbeddingStore } from './embeddingStore.ts';
 import { type EmbedderOptions, scheduleMiniLmWarmup, stopMiniLmEmbedder } from './miniLmEmbedder.ts';
 import { beginSemanticIndexing, type SemanticIndexing } from './semanticIndexing.ts';

@@ -70,6 +70,19 @@ export interface EmbeddingVectorStore {
   getMessageText?(messageId: string): MessageText | undefined;
 }
 
+/** What a search by meaning works with. */
+export interface SemanticLaneDeps {
+  embedder?: Embedder | null | undefined;
+  embeddingStore?: EmbeddingVectorStore | null | undefined;
+  /** Whether a search may first index a batch, where few of its conversations have vectors. It may without this. */
+  lazyIndexOnSearch?: boolean | undefined;
+  /** Asked again at each step: once the user has turned the search by meaning off, nothing more is compared or stored. */
+  isTurnedOn?(): boolean;
+  semanticTimeoutMs?: number | undefined;
+  /** For how long vectors of older mail may be compared. */
+  comparisonMs?: number | undefined;
+}
+
 export interface IndexResult {
   /** Messages that were listed as missing. */
   attempted: number;

@@ -1,6 +1,6 @@
 /** The vector file while the search by meaning uses it. */
 import type Database from 'better-sqlite3-multiple-ciphers';
-import type { StoreKeyring } from '../engine/storeKey.ts';
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import { openVectorDb } from './vectorFile.ts';
 import { VECTOR_TABLE_DDL } from './vectorTables.ts';
 

@@ -2,14 +2,12 @@
 import { existsSync } from 'node:fs';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
-import type { StoreKeyring } from '../engine/storeKey.ts';
 import { createPrivate, encryptVectorFileInPlace } from './vectorMigration.ts';
 import { createVectorPace } from './vectorPace.ts';
 import { VECTOR_TABLE_DDL } from './vectorTables.ts';
-
-export const EMBEDDINGS_FILE = 'tavren-mail-embeddings.sqlite';
 
 const ROWS_AT_ONCE = 50;
 

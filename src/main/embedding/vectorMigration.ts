@@ -6,7 +6,7 @@ import { closeSync, fchmodSync, fsyncSync, lstatSync, openSync, renameSync, rmSy
 import { dirname } from 'node:path';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
-import type { StoreKeyring } from '../engine/storeKey.ts';
+import type { StoreKeyring } from '../../data/store/storeConnection.ts';
 import { flushFolderSync } from '../files/atomicWrite.ts';
 import { shredFile } from '../files/shredFile.ts';
 import { VECTOR_COLUMNS, VECTOR_TABLE_DDL } from './vectorTables.ts';

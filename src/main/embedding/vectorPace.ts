@@ -1,5 +1,5 @@
 /** Work on many vectors holds up the main process, so between its turns others are answered. */
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 
 const LONGEST_TURN_MS = 4;
 

@@ -1,7 +1,7 @@
 /** What pages may ask of the mail engine itself. */
 import { IPC } from '../../../bridge/channels.ts';
 import type { Channels } from '../channels/channels.ts';
-import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
+import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 import { dismissOfflineOp, listOfflineOps, type OfflineOpsEnginePort } from './offlineOps.ts';
 import type { EngineSupervisor } from './supervisor.ts';
 import type { createEnsureThreadBodiesHandler } from './threadBodies.ts';

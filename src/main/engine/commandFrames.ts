@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import type { ClientCommand } from '../../engine/commands.ts';
 import { encodeJsonFrame, frameInPieces } from '../../engine/frames.ts';
 import { LongText } from '../../engine/longText.ts';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 
 const LONGEST_TURN_MS = 5;
 

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { EngineEvent } from '../../engine/events.ts';
 import { engineRecoveredMessage, storeKeyUnavailableMessage, storeTooNewMessage } from '../../engine/notices.ts';
+import type { StoreKeySource } from '../secrets/storeKey.ts';
 import { FakeChild, superviseFakes } from './fakeEngine.ts';
-import type { StoreKeySource } from './storeKey.ts';
 import { ENGINE_RESTART_POLICY } from './supervisor.ts';
 
 beforeEach(() => void vi.useFakeTimers());

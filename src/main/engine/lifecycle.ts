@@ -19,11 +19,11 @@ import {
   storeTooNewMessage,
   storeUnavailableMessage,
 } from '../../engine/notices.ts';
+import type { StoreKeySource } from '../secrets/storeKey.ts';
 import type { ChildHandle, SpawnFn } from './childProcess.ts';
 import { ErrorOutputTail, formatStderrCause, stderrCauseLogLine } from './errorOutput.ts';
 import type { EngineEventFeed } from './eventFeed.ts';
 import type { PendingRequests, Timers } from './requests.ts';
-import type { StoreKeySource } from './storeKey.ts';
 
 export type EnginePhase = 'stopped' | 'starting' | 'running' | 'backoff' | 'failed';
 

@@ -5,6 +5,7 @@
 import { awaitedRequestId, type ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { isMailboxRebuildingEvent, type SidecarFailure } from '../../engine/notices.ts';
+import type { StoreKeySource } from '../secrets/storeKey.ts';
 import type { SpawnFn } from './childProcess.ts';
 import { createCommandWriter } from './commandFrames.ts';
 import { EngineEventFeed, type EngineEventListener } from './eventFeed.ts';
@@ -12,7 +13,6 @@ import { parseEvent } from './eventPayload.ts';
 import { EngineLifecycle, type EngineLogSink, type EnginePhase } from './lifecycle.ts';
 import type { EngineCommandPort } from './ports.ts';
 import { correlateAck, PendingRequests, resolveRequestTimeoutMs, settleAck } from './requests.ts';
-import type { StoreKeySource } from './storeKey.ts';
 
 export type { EngineLogSink, EnginePhase };
 

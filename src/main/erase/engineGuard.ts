@@ -1,7 +1,7 @@
 /** While all mail is erased, no command reaches the engine that could hand a message to a mail server. */
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import { eraseSendBarrierHeld } from './eraseSendBarrier.ts';
+import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 
 const REFUSAL = 'pre_transport: local mail is being erased; the send was refused';
 

@@ -5,9 +5,9 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 import { guardEnginePortForErase } from './engineGuard.ts';
 import { eraseLocalMailData, eraseNeedsAppRelaunch, type EraseLifecycle } from './eraseLocalMailData.ts';
-import { eraseSendBarrierHeld } from './eraseSendBarrier.ts';
 import { localMailPaths } from './localMailPaths.ts';
 
 let folder = '';

@@ -4,8 +4,8 @@
  */
 import { lstat, rm } from 'node:fs/promises';
 import { failureText } from '../../shared/failureText.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../letters/eraseSendBarrier.ts';
 import { isAbsentError } from '../secrets/storeRead.ts';
-import { acquireEraseSendBarrier, releaseEraseSendBarrier } from './eraseSendBarrier.ts';
 
 /** Each step throws with a sentence for the user. */
 export interface EraseLifecycle {

@@ -1,5 +1,6 @@
 /** What the user is asked before all mail on this computer goes: it names what nobody could bring back. */
 import type { MessageBoxOptions } from '../../runtime/desktop.ts';
+import { type StoredSignIns } from '../accounts/mailAccounts.ts';
 
 /** What exists nowhere else. */
 export interface Losses {
@@ -29,9 +30,6 @@ const LOCKED = [
   'The mail on this computer can’t be opened now. So the settings of each mailbox and the contacts that you entered can’t be kept, and unsent letters that are not open, imported messages, messages that were to be sent later and changes that your mail server has not got yet are gone too.',
   'Nor will Tavren Mail know any more which drafts may have been sent already: look into Sent before you send one.',
 ];
-
-/** Of all mailboxes; `none` where no mailbox is connected, `signed_out` where mail came through the Tavren cloud. */
-export type StoredSignIns = 'readable' | 'unreadable' | 'signed_out' | 'none';
 
 const MAILBOXES: Record<StoredSignIns, string> = {
   readable: CONNECTED,

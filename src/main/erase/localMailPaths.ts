@@ -3,8 +3,8 @@ import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { SCREENSHOTS_FOLDER } from '../diag/screenshots.ts';
 import { ATTACHMENT_CACHE_FOLDER } from '../attachments/attachmentCache.ts';
+import { QUEUE_FILE } from '../secrets/encryptedMail.ts';
 
-export const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
 const IMPORT_CHECKPOINTS_FOLDER = 'import-checkpoints';
 
 const withLogs = (path: string) => ['', '-wal', '-shm'].map((suffix) => path + suffix);

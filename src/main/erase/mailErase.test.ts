@@ -6,9 +6,9 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { draftOf } from '../drafts/sampleDraft.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
 import { createMailErase, type MailErasePorts } from './mailErase.ts';
 
 let folder = '';

@@ -10,18 +10,19 @@ import type { Desktop, PageContents } from '../../runtime/desktop.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
+import type { StoredSignIns } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { Drafts } from '../drafts/drafts.ts';
 import type { PendingSends } from '../drafts/pendingSends.ts';
 import type { SemanticSearch } from '../embedding/semanticSearch.ts';
-import { dbFileState } from '../engine/storeKey.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
 import type { Letters } from '../letters/letters.ts';
-import type { MailEngine } from '../mailEngine.ts';
 import type { Outbox } from '../outbox/outbox.ts';
+import { dbFileState } from '../secrets/storeKey.ts';
 import { listScheduledSends } from '../sending/scheduledSends.ts';
 import { guardEnginePortForErase } from './engineGuard.ts';
 import { ENGINE_NOT_RESTARTED, eraseLocalMailData, eraseNeedsAppRelaunch } from './eraseLocalMailData.ts';
-import { eraseQuestion, type Losses, type StoredSignIns } from './eraseQuestion.ts';
+import { eraseQuestion, type Losses } from './eraseQuestion.ts';
 import { localMailPaths } from './localMailPaths.ts';
 
 export interface MailErasePorts {

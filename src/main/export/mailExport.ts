@@ -8,7 +8,7 @@ import { engineFetchRaw } from '../attachments/engineFetch.ts';
 import { applyQuarantine, applySecureMode, isTaken, writeForOwner } from '../attachments/safeWrite.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
-import type { MailEngine } from '../mailEngine.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
 import type { MessagePrinting } from '../print/messagePrinting.ts';
 import { engineFetchBytes, routeAttachmentBytes } from './attachmentBytes.ts';
 import { registerExportIpc, registerMessageExportIpc } from './channels.ts';

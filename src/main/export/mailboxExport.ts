@@ -9,7 +9,7 @@ import type {
 import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AttachmentIndexItem, EngineEvent } from '../../engine/events.ts';
-import { anyNumber, lenientObject, perhaps, trimmedText } from '../schemas.ts';
+import { anyNumber, lenientObject, perhaps, trimmedText } from '../channels/schemas.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { Timers } from '../engine/requests.ts';
 import { chooseFile, type ExportDialogs } from './exportDialogs.ts';

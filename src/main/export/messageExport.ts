@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { FetchRawResult, PrintMessageResult, SaveAsEmlResult } from '../../../bridge/export.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { parseExportMessage, type ExportMessage } from '../../shared/export/exportMessage.ts';
-import { trimmedName } from '../schemas.ts';
+import { trimmedName } from '../channels/schemas.ts';
 import { SHOWN_CONTENT_MAX_BYTES, untilArrived } from '../attachments/engineFetch.ts';
 import { sanitizeExportFilename } from '../attachments/fileNames.ts';
 import type { MessagePrinting } from '../print/messagePrinting.ts';

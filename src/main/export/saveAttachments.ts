@@ -6,7 +6,7 @@ import type {
   SaveAttachmentResult,
   SaveMessageAttachmentRequest,
 } from '../../../bridge/export.ts';
-import { lenientObject, listOf, perhaps, trimmedText } from '../schemas.ts';
+import { lenientObject, listOf, perhaps, trimmedText } from '../channels/schemas.ts';
 import { sanitizeChosenFilename, sanitizeExportFilename, uniquePathInDir } from '../attachments/fileNames.ts';
 import {
   writeAttachmentSafely,

@@ -6,7 +6,7 @@ import { test } from 'vitest';
 import { createKeptDrafts } from '../drafts/keptDrafts.ts';
 import { testSeal as seal } from '../drafts/sampleDraft.ts';
 import { createStagedFiles } from '../drafts/stagedFiles.ts';
-import { createSealedFolder } from './sealedFolder.ts';
+import { createSealedFolder } from '../secrets/sealedFolder.ts';
 
 const DIGEST = 'a'.repeat(40);
 const OURS = [DIGEST, `${DIGEST}.sending`, `.${DIGEST}.0123.tmp`];

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { DraftNews } from '../../../bridge/compose.ts';
-import { createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import type { Deed, LetterState } from './letterRules.ts';
 import { createLetters, type Letters } from './letters.ts';
 

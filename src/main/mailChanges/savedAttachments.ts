@@ -8,8 +8,8 @@ import * as z from 'zod';
 import type { ExecuteTaskCommand, Rejection } from '../../../bridge/gates.ts';
 import type { StagedAttachmentClaim } from '../../engine/tasks.ts';
 import { STAGED_FILE_MARKS } from '../../shared/compose/stagedFiles.ts';
-import { createPace } from '../pace.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
+import { createPace } from '../pace/pace.ts';
 import { decodedPieces, findLeafParts } from './leafParts.ts';
 
 export type AttachmentIntegrity =

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import PostalMime from 'postal-mime';
 import { test } from 'vitest';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 import {
   type BuiltDraft,
   buildAgentDraft,
@@ -8,7 +9,6 @@ import {
   namedAsDraft,
   type SignatureState,
 } from './agentDraft.ts';
-import type { ToolArguments } from './mailTool.ts';
 
 const ADA = { html: '<b>Ada</b>', text: 'Ada' };
 

@@ -11,7 +11,7 @@ import {
 } from '../../data/render/signatures.ts';
 import { asciiAddress, isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
-import type { ToolArguments } from './mailTool.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 
 export const AGENT_MAX_HTML_BODY_CHARS = 1_000_000;
 /** The composer marks its signatures with the same class. */

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { test, vi } from 'vitest';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { MessageBoxOptions } from '../../runtime/desktop.ts';
-import { LocalMailCalendarStore } from '../calendar/localMailCalendarStore.ts';
-import { PlatformBackedMailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { ToolAnswer } from '../auth/toolRequest.ts';
 import { ConfirmDialogSerializer } from '../sending/confirmDialogSerializer.ts';
 import { createAgentQuestions } from './agentQuestions.ts';
 import { autonomyLevel } from './autonomy.ts';
-import type { ToolAnswer } from './mailTool.ts';
+import { LocalMailCalendarStore } from './localMailCalendarStore.ts';
+import { PlatformBackedMailCalendarStore } from './platformBackedCalendarStore.ts';
 
 const MEETING = {
   event_id: 'e',

@@ -12,18 +12,13 @@ import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { type AgentSource, MOST_RECIPIENTS } from '../../shared/sending/dialogText.ts';
 import { mintIntentPreviewToken } from '../../shared/sending/intentPreview.ts';
-import type { AgentCalendarChange, MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 import type { AgentLetter, Sending } from '../sending/sending.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { batchAllowLabel, describeAgentAction, type TargetMessageView } from './dialogs.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
-import type {
-  ConfirmActionOptions,
-  ConfirmedAction,
-  MailImapStore,
-  MailIntentPreviewUI,
-  ToolArguments,
-} from './mailTool.ts';
+import type { ConfirmActionOptions, ConfirmedAction, MailImapStore, MailIntentPreviewUI } from './mailTool.ts';
+import type { AgentCalendarChange, MailCalendarStore } from './platformBackedCalendarStore.ts';
 
 export interface AgentQuestionsPorts {
   /** By which the user knows it. */

@@ -1,9 +1,10 @@
 /** How far an agent may go in a mailbox: as far as the application's setting and the mailbox's own both allow. */
 import { DIAL_STOPS, type DialStop } from '../../../bridge/sending.ts';
 import { isFilledText, isOneOf, fieldsOf } from '../../../bridge/values.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
 import { mostRestrictiveAutonomy } from './executor.ts';
-import type { MailImapStore, ToolArguments } from './mailTool.ts';
+import type { MailImapStore } from './mailTool.ts';
 
 /** Rejects where a setting can't be read, since it may forbid what is asked for. */
 export async function autonomyLevel(

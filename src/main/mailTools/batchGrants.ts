@@ -2,7 +2,8 @@
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
 import { QUARANTINE_FOLDER } from '../../engine/tasks.ts';
-import type { BatchScope, ToolArguments } from './mailTool.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
+import type { BatchScope } from './mailTool.ts';
 
 export const NEVER_BATCH_ROLES: ReadonlySet<string> = new Set(['trash', 'spam', 'junk']);
 /** Folders that other programs made may tell what they are by their name alone. */

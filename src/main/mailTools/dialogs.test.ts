@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 import { batchAllowLabel, describeAgentAction } from './dialogs.ts';
-import type { ToolArguments } from './mailTool.ts';
 
 const TARGET = { subject: 'S', from: 'Bo bo@two.test', date: '' };
 const MESSAGE = { message_id: 'm' };

@@ -6,10 +6,11 @@ import { fieldsOf, isFilledText, isRecord } from '../../../bridge/values.ts';
 import { isPlausibleEmail } from '../../shared/calendarLimits.ts';
 import { localTimeFormat } from '../../shared/localTime.ts';
 import { clipped, MOST_RECIPIENTS, neutraliseDialogText, wholeDaysOf } from '../../shared/sending/dialogText.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 import { isLabelRemoved } from './batchGrants.ts';
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName } from './engineStore.ts';
 import { BATCH_APPROVAL_TTL_MS } from './executor.ts';
-import type { BatchScope, ToolArguments } from './mailTool.ts';
+import type { BatchScope } from './mailTool.ts';
 
 export interface AgentActionPrompt {
   title: string;

@@ -3,9 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { failureText } from '../../shared/failureText.ts';
 import { sanitizeMailBodyHtml } from '../../data/render/signatures.ts';
 import { parseResendSendFields, SEND_ID_PATTERN, type ResendSendFields } from '../../shared/sending/domainSend.ts';
-import type { AgentSendEnvelope } from '../agents/sendEnvelope.ts';
+import type { AgentSendEnvelope } from './sendEnvelope.ts';
 import { sha256Hex } from '../sending/digests.ts';
-import type { MailDomainSendSeam, MailIntentPreviewUI, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailDomainSendSeam, MailIntentPreviewUI } from './mailTool.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { failed, type Failed } from './toolFailure.ts';
 
 export interface DomainSendCall {

@@ -8,8 +8,9 @@ import { AGENT_REFUSALS } from '../../engine/failures.ts';
 import { STILL_ON_ITS_WAY } from '../../engine/notices.ts';
 import type { MailTaskWire } from '../../engine/tasks.ts';
 import type { SendAnswer } from '../../shared/sending/sendOutcome.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { EngineMailImapStore, type EngineMailImapStoreOptions, resolveScopedAccountId } from './engineStore.ts';
-import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailImapStore } from './mailTool.ts';
 
 const DONE = { event: 'task_result', ok: true, error: null };
 type Answers = { [Name in ClientCommand['command']]?: object | ((nth: number) => object) };

@@ -19,12 +19,13 @@ import { headOf, parseRfc822Headers } from '../../shared/sending/headerReader.ts
 import { outcomeOfSend, type SendAnswer, type SendFate } from '../../shared/sending/sendOutcome.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { sanitizeAttachmentFilename } from '../attachments/fileNames.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 import { buildAgentDraft, type BuiltDraft, namedAsDraft, senderOf, type SignatureState } from './agentDraft.ts';
 import { isInBin } from './batchGrants.ts';
 import { addressesOf } from './invitationReply.ts';
-import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailImapStore, ReadFolders } from './mailTool.ts';
 import { NO_REPLY, readSettingsPatch } from './settingsPatch.ts';
 
 export interface ConfirmedDraft {

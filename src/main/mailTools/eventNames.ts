@@ -4,7 +4,7 @@
  */
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import { isRecord } from '../../../bridge/values.ts';
-import type { ToolArguments } from './mailTool.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 
 const HIDDEN = /^event~([\w-]+)$/;
 const LONGEST_BYTES = 1000;

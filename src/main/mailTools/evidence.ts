@@ -14,7 +14,8 @@ import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
 import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
 import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
-import type { MailEvidence, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailEvidence } from './mailTool.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { likelyCodeIn } from './likelyCode.ts';
 import { findOnThread } from './patternThread.ts';
 

@@ -3,17 +3,10 @@ import { test } from 'vitest';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { type IntentPreviewToken, QUARANTINE_FOLDER } from '../../engine/tasks.ts';
-import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { MailToolRequest, ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
-import type {
-  ConfirmActionOptions,
-  ConfirmedAction,
-  MailImapStore,
-  MailIntentPreviewUI,
-  MailToolRequest,
-  ToolAnswer,
-  ToolArguments,
-} from './mailTool.ts';
+import type { ConfirmActionOptions, ConfirmedAction, MailImapStore, MailIntentPreviewUI } from './mailTool.ts';
+import type { MailCalendarStore } from './platformBackedCalendarStore.ts';
 import { TOOL_OUTPUT_MAX_CHARS } from './toolResult.ts';
 
 const NOON = Date.UTC(2030, 0, 7, 12);

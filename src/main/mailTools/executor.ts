@@ -9,9 +9,14 @@ import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts
 import type { AutonomyLevel } from '../../engine/commands.ts';
 import { QUARANTINE_FOLDER, type IntentPreviewToken } from '../../engine/tasks.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { buildSendEnvelope } from '../agents/sendEnvelope.ts';
 import type { LocalToolExecutor, LocalToolRequest, LocalToolResult } from '../auth/tavrenChat.ts';
-import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type {
+  MailToolRequest,
+  MailToolResult,
+  MailToolRunner,
+  ToolAnswer,
+  ToolArguments,
+} from '../auth/toolRequest.ts';
 import { batchFolderAllowed, batchScopeOf, createBatchGrants, grantKey, placeOf } from './batchGrants.ts';
 import { sendDomain } from './domainSending.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
@@ -24,15 +29,12 @@ import type {
   MailImapStore,
   MailIntentPreviewUI,
   MailKillSwitch,
-  MailToolRequest,
-  MailToolResult,
-  MailToolRunner,
   ReadFolders,
-  ToolAnswer,
-  ToolArguments,
 } from './mailTool.ts';
 import { needsFolders, obstacleTo, targetOf } from './obstacles.ts';
+import type { MailCalendarStore } from './platformBackedCalendarStore.ts';
 import { createRepeatedRequests } from './repeatedRequests.ts';
+import { buildSendEnvelope } from './sendEnvelope.ts';
 import {
   autonomyRefusal,
   BATCHABLE_TOOLS,

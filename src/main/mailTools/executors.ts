@@ -4,8 +4,6 @@ import type { UnfiledSendRow } from '../../data/sendJournal.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { ICS_ATTACHMENT_MAX_BYTES } from '../../pim/inviteText.ts';
 import { endingOfAnswers } from '../../shared/sending/draftIds.ts';
-import { createLocalOrPlatformCalendarStore } from '../calendar/localMailCalendarStore.ts';
-import { type CloudCalendars, PlatformBackedMailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
 import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { Letters } from '../letters/letters.ts';
@@ -17,7 +15,9 @@ import { autonomyLevel } from './autonomy.ts';
 import { type ConfirmedDraft, EngineMailImapStore } from './engineStore.ts';
 import { EngineMailEvidence } from './evidence.ts';
 import { MailToolAsLocalExecutor, MailToolExecutor, type MailToolExecutorOptions } from './executor.ts';
+import { createLocalOrPlatformCalendarStore } from './localMailCalendarStore.ts';
 import type { MailDomainSendSeam, MailKillSwitch } from './mailTool.ts';
+import { type CloudCalendars, PlatformBackedMailCalendarStore } from './platformBackedCalendarStore.ts';
 import { ReaderBackedMailStore } from './readerStore.ts';
 
 export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccount' | 'showBox' | 'untilPause'> {

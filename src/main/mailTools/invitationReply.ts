@@ -20,7 +20,8 @@ import {
   type ParticipationStatus,
 } from '../../pim/rsvpIcs.ts';
 import { endingOfAnswers } from '../../shared/sending/draftIds.ts';
-import type { MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
+import type { MailImapStore } from './mailTool.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 export interface InvitationReply {

@@ -1,45 +1,8 @@
-/**
- * What the assistant and other agents ask for and get. All roads, the cloud's chat, its tool stream and the port for agents
- * on this computer, speak in these records and end in the one executor.
- */
+/** What the mail tools work on, and how they ask the user. */
 import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
-import type { ToolAnswer, ToolArguments } from '../calendar/platformBackedCalendarStore.ts';
-
-export type { ToolAnswer, ToolArguments };
-
-export interface MailToolRequest {
-  id: string;
-  correlation_id: string;
-  tool_use_id: string;
-  tool: string;
-  surface: 'mail';
-  args: ToolArguments;
-  /** In ISO form. Without it the request counts as too late. */
-  expires_at: string;
-  /** What was allowed for a while was allowed in this conversation. */
-  conversation_id?: string;
-  /** Aborted once its sender may ask for nothing any more: a wait ends, an open question closes as a no, nothing runs. */
-  signal?: AbortSignal;
-}
-
-export interface MailToolResult {
-  request_id: string;
-  correlation_id: string;
-  tool_use_id: string;
-  tool: string;
-  success: boolean;
-  /** JSON. */
-  output: string;
-  /** Exactly where it has failed. */
-  error?: string;
-}
-
-export interface MailToolRunner {
-  /** Never rejects. */
-  execute(request: MailToolRequest): Promise<MailToolResult>;
-}
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 
 /** The folders of an account as the store has them now. */
 export type ReadFolders = (accountId: AccountId) => Promise<FolderTreeNode[]>;

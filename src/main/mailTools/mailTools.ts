@@ -3,9 +3,10 @@
  * executor for each side from which they come. Nothing of it is loaded before the first of them asks.
  */
 import type { LocalToolExecutor } from '../auth/tavrenChat.ts';
+import type { MailToolRunner } from '../auth/toolRequest.ts';
 import type { ExecutorPorts } from './executors.ts';
 import { isAgentKillSwitchOn } from './killSwitch.ts';
-import type { MailKillSwitch, MailToolRunner } from './mailTool.ts';
+import type { MailKillSwitch } from './mailTool.ts';
 
 export interface MailToolsPorts extends Omit<ExecutorPorts, 'killSwitch'> {
   env: Partial<Record<string, string>>;

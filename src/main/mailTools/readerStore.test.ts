@@ -6,9 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { createStoreWriter, type StoredMessage } from '../../../tools/storeWriter.ts';
+import type { MailToolRequest, ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { createMailSearch, type MailSearchResult } from '../search/mailSearch.ts';
-import type { MailImapStore, MailToolRequest, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailImapStore } from './mailTool.ts';
 import {
   AI_BODY_TRUNCATE,
   ATTACHMENT_META_PENDING_HINT,

@@ -21,7 +21,8 @@ import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import type { MailSearchResult } from '../search/mailSearch.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
 import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
-import type { MailImapStore, ReadFolders, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailImapStore, ReadFolders } from './mailTool.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 
 export interface ReaderBackedMailStoreDeps {
   reader: Pick<

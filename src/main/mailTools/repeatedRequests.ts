@@ -1,6 +1,6 @@
 /** Whoever asks twice, because an old and a new connection overlap, gets one answer to both, and it is done once. */
+import type { MailToolRequest, MailToolResult } from '../auth/toolRequest.ts';
 import { sha256Hex } from '../sending/digests.ts';
-import type { MailToolRequest, MailToolResult } from './mailTool.ts';
 
 /** Far more than a connection that begins anew has under way. */
 const MOST_KEPT = 100;

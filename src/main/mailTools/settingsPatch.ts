@@ -1,7 +1,7 @@
 /** What an agent may set for a mailbox. Each setting that it names is done as it stands there, or nothing is done at all. */
 import * as z from 'zod';
 import type { AutonomyLevel, OutOfOffice, SettingsPatch } from '../../engine/commands.ts';
-import type { ToolArguments } from './mailTool.ts';
+import type { ToolArguments } from '../auth/toolRequest.ts';
 
 export const PERSISTABLE_AUTONOMY = ['observe', 'propose', 'confirm', 'auto'] as const satisfies AutonomyLevel[];
 

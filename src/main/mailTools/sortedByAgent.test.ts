@@ -4,7 +4,7 @@ import { test } from 'vitest';
 import type { FolderTreeNode } from '../../data/threadLists.ts';
 import type { IntentPreviewToken } from '../../engine/tasks.ts';
 import { MailTrial } from '../../../tools/mailTrial.ts';
-import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { MailCalendarStore } from './platformBackedCalendarStore.ts';
 import { EngineMailImapStore } from './engineStore.ts';
 import { MailToolExecutor } from './executor.ts';
 

@@ -1,6 +1,6 @@
 /** What a tool answers when it has not done what it was asked for. Its words leave unfenced: they quote nothing of any mail. */
 import { isFilledText } from '../../../bridge/values.ts';
-import type { ToolAnswer } from './mailTool.ts';
+import type { ToolAnswer } from '../auth/toolRequest.ts';
 
 export type Failed = { ok: false; error: string };
 

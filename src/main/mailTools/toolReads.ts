@@ -1,9 +1,10 @@
 /** What agents may read without anybody being asked. */
 import { fieldsOf } from '../../../bridge/values.ts';
-import type { MailCalendarStore } from '../calendar/platformBackedCalendarStore.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
-import type { MailDomainSendSeam, MailEvidence, MailImapStore, ToolAnswer, ToolArguments } from './mailTool.ts';
+import type { MailDomainSendSeam, MailEvidence, MailImapStore } from './mailTool.ts';
 import { missingAccount } from './obstacles.ts';
+import type { MailCalendarStore } from './platformBackedCalendarStore.ts';
 import { failed, failureIn } from './toolFailure.ts';
 
 export interface ReadCall {

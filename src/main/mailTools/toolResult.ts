@@ -1,8 +1,8 @@
 /** Makes of what a tool answers what leaves: fenced where others wrote it, and never more than there is room for. */
 import { fieldsOf, isRecord } from '../../../bridge/values.ts';
-import { jsonInPieces } from '../longJson.ts';
+import type { MailToolRequest, MailToolResult, ToolAnswer } from '../auth/toolRequest.ts';
+import { jsonInPieces } from '../pace/longJson.ts';
 import { fenceToolContent, holdsForeignWords } from './fence.ts';
-import type { MailToolRequest, MailToolResult, ToolAnswer } from './mailTool.ts';
 import { failed, failureIn, type Failed } from './toolFailure.ts';
 
 /** In characters of JSON. A model reads no more, and need not get more. */

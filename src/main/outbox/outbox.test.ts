@@ -10,10 +10,11 @@ import type { OutboxEnqueueResult, OutboxItem } from '../../../bridge/outbox.ts'
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
 import { testSeal } from '../drafts/sampleDraft.ts';
-import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../erase/eraseSendBarrier.ts';
+import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../letters/eraseSendBarrier.ts';
 import { createLetters, type LettersPorts } from '../letters/letters.ts';
+import { OUTBOX_LETTERS_FOLDER } from '../secrets/encryptedMail.ts';
 import { buildPersistentStore, type SettingsFile } from '../settings/persistentStore.ts';
-import { createOutbox, OUTBOX_LETTERS_FOLDER, type OutboxPorts } from './outbox.ts';
+import { createOutbox, type OutboxPorts } from './outbox.ts';
 import { MAX_OUTBOX_ITEMS, MAX_RECIPIENTS } from './outboxItem.ts';
 
 const HOUR_MS = 60 * 60 * 1000;
@@ -371,7 +372,7 @@ test('after a kill at any moment every letter is there of which its writer heard
     const at = (path: string) => JSON.stringify(new URL(path, import.meta.url).href);
     const script = `
       import { OutboxStore } from ${at('./outboxStore.ts')};
-      import { createSealedFolder } from ${at('../files/sealedFolder.ts')};
+      import { createSealedFolder } from ${at('../secrets/sealedFolder.ts')};
       import { testSeal } from ${at('../drafts/sampleDraft.ts')};
       import { buildPersistentStore } from ${at('../settings/persistentStore.ts')};
       const [, userData, letter] = process.argv;

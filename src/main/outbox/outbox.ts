@@ -18,10 +18,11 @@ import { headOf } from '../../shared/sending/headerReader.ts';
 import { retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
 import { DOUBTS, keptReason, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { Seal } from '../engine/storeKey.ts';
-import { eraseSendBarrierHeld } from '../erase/eraseSendBarrier.ts';
-import { createSealedFolder } from '../files/sealedFolder.ts';
+import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 import type { Letters } from '../letters/letters.ts';
+import { OUTBOX_LETTERS_FOLDER } from '../secrets/encryptedMail.ts';
+import { createSealedFolder } from '../secrets/sealedFolder.ts';
+import type { Seal } from '../secrets/storeKey.ts';
 import type { WrittenPlatformSend } from '../sending/platformSend.ts';
 import type { SettingsFile } from '../settings/persistentStore.ts';
 import {
@@ -32,8 +33,6 @@ import {
   parseOutboxUpdateStatusRequest,
 } from './outboxItem.ts';
 import { LetterLostError, OutboxStore, OutboxUnreadableError } from './outboxStore.ts';
-
-export const OUTBOX_LETTERS_FOLDER = 'outbox-letters';
 
 /** Between the word that a letter is being sent and the send lies less than the life of a confirmation, a minute. */
 const SEND_BEGINS_WITHIN_MS = 90_000;

@@ -9,7 +9,7 @@ import {
   type OutboxRefusal,
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
-import { lenientObject, perhaps, table, trimmedText } from '../schemas.ts';
+import { lenientObject, perhaps, table, trimmedText } from '../channels/schemas.ts';
 import { parsePlatformSendAttachmentsDetailed } from '../sending/platformSend.ts';
 
 export const MAX_OUTBOX_ITEMS = 500;

@@ -14,10 +14,10 @@ import {
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
 import { isOneOf } from '../../../bridge/values.ts';
-import { StoreKeyUnavailableError } from '../engine/storeKey.ts';
-import { eraseSendBarrierHeld, EraseSendRefusedError } from '../erase/eraseSendBarrier.ts';
-import type { SealedFolder } from '../files/sealedFolder.ts';
-import { trimmedText } from '../schemas.ts';
+import { trimmedText } from '../channels/schemas.ts';
+import { eraseSendBarrierHeld, EraseSendRefusedError } from '../letters/eraseSendBarrier.ts';
+import type { SealedFolder } from '../secrets/sealedFolder.ts';
+import { StoreKeyUnavailableError } from '../secrets/storeKey.ts';
 import { classifyPersistedArray, isWritable } from '../secrets/storeRead.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import {

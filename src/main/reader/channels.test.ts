@@ -6,7 +6,7 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import { EXAMPLE_ACCOUNT as ADA, writeExampleStore } from '../../../tools/exampleStore.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { registerEngineReadChannels, registerReaderChannels } from './channels.ts';
 import type { EngineReadPort } from './engineReads.ts';
 import { LiveReaderHost } from './liveReaderHost.ts';

@@ -8,7 +8,7 @@ import type { MailAccounts } from '../accounts/mailAccounts.ts';
 import type { Channels } from '../channels/channels.ts';
 import { registerThreadBodiesChannel } from '../engine/channels.ts';
 import { createEnsureThreadBodiesHandler } from '../engine/threadBodies.ts';
-import type { MailEngine } from '../mailEngine.ts';
+import type { MailEngine } from '../engine/mailEngine.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import type { MailSearchResult, MailSearchSources } from '../search/mailSearch.ts';
 import { createProviderServerSearch } from '../search/providerSearch.ts';

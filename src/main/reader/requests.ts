@@ -22,7 +22,7 @@ import {
   type ThreadListSort,
   type ThreadView,
 } from '../../data/threadLists.ts';
-import { anyNumber, present } from '../schemas.ts';
+import { anyNumber, present } from '../channels/schemas.ts';
 
 const MALFORMED = 'malformed request';
 

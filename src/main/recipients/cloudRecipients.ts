@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { RecipientSuggestion } from '../../../bridge/contacts.ts';
 import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
 import { type PlatformApiClient, rowsIn } from '../auth/platformApiClient.ts';
-import { filledText, listOf } from '../schemas.ts';
+import { filledText, listOf } from '../channels/schemas.ts';
 import { dedupeByEmail, type RecipientSources } from './recipients.ts';
 
 export const RECIPIENTS_PATH = '/api/v1/recipients';

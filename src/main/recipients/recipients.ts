@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { IPC } from '../../../bridge/channels.ts';
 import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridge/contacts.ts';
 import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
-import { filledText, lenientObject, listOf, nameOrNull, table } from '../schemas.ts';
+import { filledText, lenientObject, listOf, nameOrNull, table } from '../channels/schemas.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 

@@ -7,11 +7,12 @@ import { MAX_PAGE } from '../../data/readerPort.ts';
 import { beginningOf } from '../../data/search/searchQuery.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
-import { createPace } from '../pace.ts';
+import type { SemanticLaneDeps } from '../embedding/types.ts';
+import { createPace } from '../pace/pace.ts';
 import { oncePerThread, searchServerOneAccount, type ServerSearchDeps } from './providerSearch.ts';
 import { reciprocalRankFusion } from './reciprocalRankFusion.ts';
 import { matchKind, serverHeaderToHit, toHit, type MailSearchHit } from './searchHit.ts';
-import { rankSemanticLane, type SemanticLaneDeps } from './semanticLane.ts';
+import { rankSemanticLane } from './semanticLane.ts';
 
 export interface MailSearchReader {
   readonly isLive: boolean;

@@ -10,10 +10,9 @@ import { MAX_PAGE } from '../../data/readerPort.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
 import { SqliteEmbeddingStore } from '../embedding/embeddingStore.ts';
 import { MemoryEmbeddingStore } from '../embedding/memoryEmbeddingStore.ts';
-import type { Embedder } from '../embedding/types.ts';
+import type { Embedder, SemanticLaneDeps } from '../embedding/types.ts';
 import { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import { createMailSearch, type MailSearchResult, type MailSearchSources } from './mailSearch.ts';
-import type { SemanticLaneDeps } from './semanticLane.ts';
 
 const ME = 'acc:me@mail.example';
 const WORK = 'acc:me@work.example';

@@ -6,6 +6,7 @@ import { fieldsOf, isFilledText } from '../../../bridge/values.ts';
 import { searchLengthWarning } from '../../data/search/searchQuery.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { failureText } from '../../shared/failureText.ts';
+import type { SemanticLaneDeps } from '../embedding/types.ts';
 import {
   MAIL_SEARCH_MAX_LIMIT,
   searchOneAccountDetailed,
@@ -15,7 +16,7 @@ import {
 import { searchHitDedupeKey } from './providerSearch.ts';
 import { reciprocalRankFusion } from './reciprocalRankFusion.ts';
 import type { MailSearchHit } from './searchHit.ts';
-import { LONGEST_COMPARISON_MS, type SemanticLaneDeps } from './semanticLane.ts';
+import { LONGEST_COMPARISON_MS } from './semanticLane.ts';
 
 export interface MailSearchDeps extends AccountSearchDeps {
   listAccountIds(): Promise<AccountId[]>;

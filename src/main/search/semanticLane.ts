@@ -15,26 +15,15 @@ import {
   type Embedder,
   type EmbeddingVectorStore,
   NEWEST,
+  type SemanticLaneDeps,
   type StoredEmbedding,
 } from '../embedding/types.ts';
 import { rankByDenseCosine } from '../embedding/vectorMath.ts';
 import { createVectorPace } from '../embedding/vectorPace.ts';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 import { raceWithTimeout } from './providerSearch.ts';
 import { bestFirst, type Ranked } from './reciprocalRankFusion.ts';
 import { rankByTfIdfCosine } from './tfIdf.ts';
-
-export interface SemanticLaneDeps {
-  embedder?: Embedder | null | undefined;
-  embeddingStore?: EmbeddingVectorStore | null | undefined;
-  /** Whether a search may first index a batch, where few of its conversations have vectors. It may without this. */
-  lazyIndexOnSearch?: boolean | undefined;
-  /** Asked again at each step: once the user has turned the search by meaning off, nothing more is compared or stored. */
-  isTurnedOn?(): boolean;
-  semanticTimeoutMs?: number | undefined;
-  /** For how long vectors of older mail may be compared. */
-  comparisonMs?: number | undefined;
-}
 
 export interface SemanticRanking {
   /** The nearest first. With embeddings, also of conversations that are no candidates. */

@@ -6,7 +6,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import * as z from 'zod';
 import type { Keychain } from '../../runtime/desktop.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
 import { isAbsentError, isWritable, type StoreRead, type UnreadableCode } from './storeRead.ts';
 

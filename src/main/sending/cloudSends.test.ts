@@ -17,7 +17,7 @@ import { createPlatformApiClient } from '../auth/platformApiClient.ts';
 import { createMailSend } from '../cloudMail/mailSend.ts';
 import { testSeal } from '../drafts/sampleDraft.ts';
 import { createStagedFiles } from '../drafts/stagedFiles.ts';
-import { createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import type { LetterState } from '../letters/letterRules.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';

@@ -19,7 +19,7 @@ import {
 import { parseResendSendFields, SEND_ID_PATTERN } from '../../shared/sending/domainSend.ts';
 import { headOf, mailboxLabel as shown, parseRfc822Headers } from '../../shared/sending/headerReader.ts';
 import { scheduleTimeProblem } from '../../shared/sending/scheduleTime.ts';
-import { letterName, table } from '../schemas.ts';
+import { letterName, table } from '../channels/schemas.ts';
 import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
 import { type CloudLetterFiles, completeCloudLetter } from './cloudLetter.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';

@@ -7,7 +7,7 @@ import type { ActionSpec } from '../../connector/actions.ts';
 import { piecesOf, type LongText } from '../../engine/longText.ts';
 import type { CanonicalCalendarWrite } from '../../shared/sending/calendarWrite.ts';
 import type { ResendSendFields } from '../../shared/sending/domainSend.ts';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 import type { WrittenPlatformSend } from './platformSend.ts';
 
 /** Hashed at once; a large message takes several turns, and between them the main process answers others. */

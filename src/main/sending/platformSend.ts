@@ -10,7 +10,7 @@ import {
 } from '../../shared/compose/attachmentBudget.ts';
 import { base64Length, digestInMark } from '../../shared/compose/stagedFiles.ts';
 import type { FlowingText } from '../auth/flowingText.ts';
-import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../schemas.ts';
+import { lenientObject, listOf, perhaps, present, trimmedName, trimmedText } from '../channels/schemas.ts';
 
 export interface PlatformSendAttachment {
   filename: string;

@@ -6,7 +6,7 @@ import type { ClientCommand, Command } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
-import { createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import { createLetters } from '../letters/letters.ts';
 import { ConfirmedSendLedger } from './confirmedSendLedger.ts';
 import { formatDate } from '../../pim/headers.ts';

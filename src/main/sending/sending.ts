@@ -11,10 +11,10 @@ import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
-import { logDecision } from '../decisionLog.ts';
+import { logDecision } from '../logs/decisionLog.ts';
 import { hasEnded } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
 import { type CloudLetterFiles, readCloudLetter } from './cloudLetter.ts';

@@ -21,6 +21,9 @@ import type {
 import { isOneOf } from '../../../bridge/values.ts';
 import type { PersistentStore } from './persistentStore.ts';
 
+/** What a window shows until its page has painted. */
+export const WINDOW_BACKGROUND = { dark: '#09090B', light: '#F5F5F6' };
+
 /** Whoever removes an account deletes its key. */
 export const activeViewKey = (accountId: string) => `view.active.${accountId}`;
 

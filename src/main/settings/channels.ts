@@ -1,13 +1,11 @@
 /** What pages may ask of the appearance and the settings, and how they hear of changes. */
-import { VIEW_KINDS } from '../../../bridge/appearance.ts';
-import type { ResolvedAppearance } from '../../../bridge/appearance.ts';
+import { type ResolvedAppearance, VIEW_KINDS } from '../../../bridge/appearance.ts';
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
 import type { AppInfo } from '../../../bridge/settings.ts';
 import { isNonEmptyText, isOneOf } from '../../../bridge/values.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
-import { WINDOW_BACKGROUND } from '../window/mainWindow.ts';
-import type { AppearanceStore } from './appearanceStore.ts';
+import { type AppearanceStore, WINDOW_BACKGROUND } from './appearanceStore.ts';
 import { createSettingsChange, type SettingsFollowers } from './settingsChange.ts';
 import type { SettingsStore } from './settingsStore.ts';
 

@@ -1,6 +1,6 @@
 /** Stores a change of the settings, and brings in line at once what runs by them: no setting waits for a restart. */
 import type { SettingsSetResult } from '../../../bridge/settings.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import { reconcileAgentAccessAfterWrite, type AgentAccessStatus } from './agentAccessOutcome.ts';
 import type { SettingsStore } from './settingsStore.ts';
 import { parseSyncFrequencySecs } from './syncFrequency.ts';

@@ -15,7 +15,7 @@ import {
 import { accountIdForEmail, type AccountId } from '../../engine/accounts.ts';
 import { namesIn, stateOf } from '../../shared/settings/setting.ts';
 import { SETTINGS, SETTINGS_DEFAULTS, type SettingsState } from '../../shared/settings/settingsFields.ts';
-import { table } from '../schemas.ts';
+import { table } from '../channels/schemas.ts';
 import type { PersistentStore } from './persistentStore.ts';
 
 type Field = keyof SettingsState;

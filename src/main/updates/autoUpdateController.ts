@@ -4,7 +4,7 @@
  */
 import type { Dialogs, MessageBoxOptions } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
-import { SYSTEM_TIMERS, type TimerScheduler } from '../timers.ts';
+import { SYSTEM_TIMERS, type TimerScheduler } from '../pace/timers.ts';
 import {
   loadLastUpdateCheck,
   persistLastUpdateCheck,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as soon } from 'node:timers/promises';
 import { test, vi } from 'vitest';
-import { createFakeDesktop } from '../fakeDesktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { initAutoUpdater, isAutoUpdateEnabled } from './autoUpdater.ts';
 import { fingerprintOfFolder } from './fingerprint.ts';
 

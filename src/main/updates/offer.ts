@@ -4,7 +4,7 @@
  */
 import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
 import * as z from 'zod';
-import { perhaps } from '../schemas.ts';
+import { perhaps } from '../channels/schemas.ts';
 import { UpdateFailure } from './updateFailure.ts';
 import { isVersion } from './versions.ts';
 

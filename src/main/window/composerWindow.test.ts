@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { NavigationPolicy } from '../../runtime/desktop.ts';
+import { createFakeDesktop, createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import {
   composerPopoutUrl,
   draftIdFromPopoutUrl,
@@ -10,7 +11,6 @@ import {
   POPOUT_OPEN_FAILED,
 } from '../../shared/compose/popout.ts';
 import { draftOf } from '../drafts/sampleDraft.ts';
-import { createFakeDesktop, createFakeWindow } from '../fakeDesktop.ts';
 import { createComposerWindows, type ComposerWindowPorts } from './composerWindow.ts';
 import { createExternalLinks } from './externalLinks.ts';
 import { isAppDocumentUrl } from './rendererEntry.ts';

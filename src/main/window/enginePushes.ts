@@ -4,10 +4,10 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { isSaidOnce } from '../../engine/notices.ts';
 import type { AppWindow, PageContents, Unsubscribe } from '../../runtime/desktop.ts';
-import { type PlatformRowGate, shouldForwardEngineEventToRenderer } from '../cloudAccounts/refreshPlans.ts';
 import { isLongAnswer, mayLeaveMainProcess, wireEnginePublisherWithReload } from '../engine/publisher.ts';
 import type { EngineEventSource } from '../engine/publisher.ts';
 import { createLatestReports } from './latestReports.ts';
+import { type PlatformRowGate, shouldForwardEngineEventToRenderer } from './platformRows.ts';
 import { createSyncReports } from './syncReports.ts';
 
 export interface EnginePushPorts {

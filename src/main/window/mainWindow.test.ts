@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { ContextMenuFacts } from '../../runtime/desktop.ts';
-import { createFakeWindow } from '../fakeDesktop.ts';
+import { createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import { createAbortableBox } from './abortableBox.ts';
 import { contextMenuFor } from './contextMenu.ts';
 import { attachRendererLiveness } from './rendererLiveness.ts';

@@ -1,5 +1,6 @@
 /** The one main window: how it is built and secured, what accompanies it, and where it stood last. */
 import type { AppWindow, Desktop, Unsubscribe, WindowOptions } from '../../runtime/desktop.ts';
+import { WINDOW_BACKGROUND } from '../settings/appearanceStore.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 import { guardAppPage, type AppPagePorts } from './appPage.ts';
 import type { RendererEntry } from './rendererEntry.ts';
@@ -7,8 +8,6 @@ import { MINIMUM_SIZE, validateWindowBounds } from './windowPlacement.ts';
 
 const BOUNDS_KEY = 'window.bounds';
 const DEFAULT_SIZE = { width: 1280, height: 800 };
-/** What a window shows until its page has painted. */
-export const WINDOW_BACKGROUND = { dark: '#09090B', light: '#F5F5F6' };
 
 export interface MainWindowPorts extends Omit<AppPagePorts, 'mayClose'> {
   desktop: AppPagePorts['desktop'] & Pick<Desktop, 'createWindow' | 'displays' | 'platform'>;

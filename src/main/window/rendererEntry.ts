@@ -1,6 +1,6 @@
 /** What the application's windows load, and the test that tells this page from every other. */
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { trimmedText } from '../schemas.ts';
+import { trimmedText } from '../channels/schemas.ts';
 
 export type RendererEntry = { kind: 'file'; path: string } | { kind: 'url'; url: string; origin: string };
 

@@ -6,7 +6,7 @@
 import type { AccountRow, BrokeredMigrationItem, ConnectStandaloneResult } from '../../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../../engine/accounts.ts';
 import { failureText } from '../../../shared/failureText.ts';
-import { scrubSecrets } from '../../diag/scrubDiagnosticText.ts';
+import { scrubSecrets } from '../../logs/scrubDiagnosticText.ts';
 import type { PlatformListResult } from '../inventory.ts';
 import type { EngineRekey, StepResult } from './engineRekey.ts';
 import {

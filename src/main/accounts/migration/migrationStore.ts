@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import type { BrokeredMigrationItem } from '../../../../bridge/accounts.ts';
 import type { AccountId, OAuthProvider } from '../../../engine/accounts.ts';
-import { perhaps, present, table, trimmedName } from '../../schemas.ts';
+import { perhaps, present, table, trimmedName } from '../../channels/schemas.ts';
 import type { PersistentStore } from '../../settings/persistentStore.ts';
 
 export const MIGRATION_KEY = 'accountMigration.v1';

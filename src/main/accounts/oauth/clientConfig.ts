@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import * as z from 'zod';
 import type { StandaloneCapability } from '../../../../bridge/accounts.ts';
 import type { OAuthProvider } from '../../../engine/accounts.ts';
-import { filledText } from '../../schemas.ts';
+import { filledText } from '../../channels/schemas.ts';
 
 interface ProviderSource {
   clientIdEnv: string;

@@ -5,7 +5,7 @@
 import * as z from 'zod';
 import type { ConnectableProvider, ConnectProviderResult } from '../../../../bridge/accounts.ts';
 import type { OAuthProvider } from '../../../engine/accounts.ts';
-import { lenientObject, table } from '../../schemas.ts';
+import { lenientObject, table } from '../../channels/schemas.ts';
 import type { ProviderConnector } from '../connect.ts';
 import { isSafeAuthorizeUrl } from './authorizeUrl.ts';
 

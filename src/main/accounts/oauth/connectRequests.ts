@@ -10,7 +10,7 @@ import {
 import { isFilledText, isOneOf } from '../../../../bridge/values.ts';
 import type { AccountId, OAuthProvider } from '../../../engine/accounts.ts';
 import { failureText } from '../../../shared/failureText.ts';
-import { table } from '../../schemas.ts';
+import { table } from '../../channels/schemas.ts';
 import type { StandaloneAccountRecord } from '../standaloneStore.ts';
 import { standaloneAccountIdFor } from './standaloneConfig.ts';
 

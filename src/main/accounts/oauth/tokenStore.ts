@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { isFilledText } from '../../../../bridge/values.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { OAuthTokensWire } from '../../../engine/commands.ts';
-import { filledText, listOf, perhaps, present } from '../../schemas.ts';
+import { filledText, listOf, perhaps, present } from '../../channels/schemas.ts';
 import type { EnvelopeCipher, VaultWriteOutcome } from '../../secrets/recordVault.ts';
 import { refuseSecret, SecretRecords } from '../../secrets/secretRecords.ts';
 

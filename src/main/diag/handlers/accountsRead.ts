@@ -1,7 +1,7 @@
 /** Reads who knows which mailboxes. What could not be read is named, and never looks like an empty list. */
 import type { AccountSummary } from '../../../engine/accounts.ts';
 import { failureText } from '../../../shared/failureText.ts';
-import { scrubDiagnosticText } from '../scrubDiagnosticText.ts';
+import { scrubDiagnosticText } from '../../logs/scrubDiagnosticText.ts';
 import type { DiagContext } from '../diagContext.ts';
 
 export const DETAIL_MAX_CHARS = 200;

@@ -1,7 +1,7 @@
 /** Shows the window as it is: its picture, its console, what is open, and, where that was asked for, the answers of code in it. */
 import { fieldsOf, isNonEmptyText } from '../../../../bridge/values.ts';
 import { failureText } from '../../../shared/failureText.ts';
-import type { ConsoleLine } from '../consoleBuffer.ts';
+import type { ConsoleLine } from '../../logs/consoleBuffer.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json } from '../router.ts';
 import type { DiagUiStateSnapshot } from '../uiStateSnapshot.ts';

@@ -1,6 +1,6 @@
 /** Runs one tool of the assistant's that sends nothing, through the same executor, with all its questions and limits. */
 import { isNonEmptyText, isRecord } from '../../../../bridge/values.ts';
-import type { MailToolRunner } from '../../mailTools/mailTool.ts';
+import type { MailToolRunner } from '../../auth/toolRequest.ts';
 import type { DiagHandler } from '../diagContext.ts';
 import { json } from '../router.ts';
 import { parseJson } from './requestBody.ts';

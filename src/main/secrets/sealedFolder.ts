@@ -1,10 +1,10 @@
 /** A folder of records about mail. Each lies sealed in a file of its own, and is on the disk when its writer goes on. */
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Seal } from '../engine/storeKey.ts';
-import { isAbsentError } from '../secrets/storeRead.ts';
-import { writeFileAtomicallySync } from './atomicWrite.ts';
-import { isLetterFile } from './letterFiles.ts';
+import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+import { isLetterFile } from '../files/letterFiles.ts';
+import type { Seal } from './storeKey.ts';
+import { isAbsentError } from './storeRead.ts';
 
 export type SealedFolder = ReturnType<typeof createSealedFolder>;
 

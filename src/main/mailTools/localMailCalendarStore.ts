@@ -5,10 +5,11 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { isWholeDays } from '../../shared/sending/eventFields.ts';
-import { leftOut, whatFits } from '../mailTools/answerLength.ts';
-import { type CalendarEngine, invitesGuests, listAccountsFromEngine } from './accountRows.ts';
-import { listEventsFromEngine, validateLocalListRequest } from './calendarLocalRead.ts';
-import { commandOfChange, fetchEvent } from './eventChange.ts';
+import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
+import { type CalendarEngine, invitesGuests, listAccountsFromEngine } from '../calendar/accountRows.ts';
+import { listEventsFromEngine, validateLocalListRequest } from '../calendar/calendarLocalRead.ts';
+import { commandOfChange, fetchEvent } from '../calendar/eventChange.ts';
+import { leftOut, whatFits } from './answerLength.ts';
 import {
   type AgentCalendarChange,
   boundsOf,
@@ -18,8 +19,6 @@ import {
   type MailCalendarStore,
   type PlannedChange,
   queryOf,
-  type ToolAnswer,
-  type ToolArguments,
 } from './platformBackedCalendarStore.ts';
 
 /** How far ahead is read when the assistant names no end. */

@@ -1,5 +1,5 @@
 /** What the Tavren cloud is answered when it has asked for a tool. */
-import type { MailToolResult } from './mailTool.ts';
+import type { MailToolResult } from './toolRequest.ts';
 
 export type SurfaceToolResultBody = MailToolResult;
 

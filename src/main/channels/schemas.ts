@@ -4,8 +4,8 @@
  * also runs in windows looks with `bridge/values.ts`: their start would pay for the library.
  */
 import * as z from 'zod';
-import { isFilledText } from '../../bridge/values.ts';
-import { readInOrder } from '../shared/readInOrder.ts';
+import { isFilledText } from '../../../bridge/values.ts';
+import { readInOrder } from '../../shared/readInOrder.ts';
 
 /** With more in it than white space, as it came. */
 export const filledText = z.string().refine(isFilledText);

@@ -3,8 +3,8 @@
  * text can carry whole messages that no pattern recognises; the full text stays in memory until the process ends.
  */
 import { inspect } from 'node:util';
-import { ConsoleRingBuffer } from './diag/consoleBuffer.ts';
-import type { ConsoleLine } from './diag/consoleBuffer.ts';
+import { ConsoleRingBuffer } from './consoleBuffer.ts';
+import type { ConsoleLine } from './consoleBuffer.ts';
 import { EngineLog } from './engineLog.ts';
 
 const CATEGORY = /^\[tavren-mail\](?:\[[a-z0-9-]{1,32}\]){0,4}/i;

@@ -1,9 +1,9 @@
 /** The one document in which a user hands over what the application knows about itself, without mail or secrets. */
 import { lstat, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { listCrashDumps } from './crashReporting/crashDumps.ts';
-import { scrubDiagnosticText } from './diag/scrubDiagnosticText.ts';
-import { writeFileAtomically } from './files/atomicWrite.ts';
+import { listCrashDumps } from '../crashReporting/crashDumps.ts';
+import { writeFileAtomically } from '../files/atomicWrite.ts';
+import { scrubDiagnosticText } from '../logs/scrubDiagnosticText.ts';
 
 export const DIAGNOSTICS_DUMP_LIMIT = 3;
 

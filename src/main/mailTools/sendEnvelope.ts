@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { parseAddressList } from '../../pim/addresses.ts';
 import { decodeEncodedWords, fileNameIn } from '../../shared/sending/headerReader.ts';
 import { decodedPieces, findLeafParts, parameterOf, splitEntity } from '../mailChanges/leafParts.ts';
-import { createPace } from '../pace.ts';
+import { createPace } from '../pace/pace.ts';
 import { sha256OfMessage } from '../sending/digests.ts';
 
 export interface SentFile {

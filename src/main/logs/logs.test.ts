@@ -3,9 +3,9 @@ import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { scrubDiagnosticText } from './diag/scrubDiagnosticText.ts';
 import { ENGINE_LOG_MAX_PENDING_CHARS, EngineLog } from './engineLog.ts';
 import { installMainLog, installMainLogTee, readMainLogTee } from './mainLog.ts';
+import { scrubDiagnosticText } from './scrubDiagnosticText.ts';
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'logs-'));
 

@@ -2,24 +2,19 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { LetterName } from '../engine/events.ts';
-import { encodeJsonFrame } from '../engine/frames.ts';
-import { SURVIVORS_SUFFIX } from '../engine/survivors.ts';
-import type { Desktop } from '../runtime/desktop.ts';
-import { KEPT_DRAFTS_FOLDER } from './drafts/keptDrafts.ts';
-import { PENDING_SENDS_FOLDER } from './drafts/pendingSends.ts';
-import { STAGED_FILES_FOLDER } from './drafts/stagedFiles.ts';
-import { EMBEDDINGS_FILE } from './embedding/vectorFile.ts';
-import { spawnEngine } from './engine/childProcess.ts';
-import type { Channels } from './channels/channels.ts';
-import { registerEngineRestartChannel, registerOfflineOpsIpc, startAnew } from './engine/channels.ts';
-import { resolveEngineBinary } from './engine/engineBinary.ts';
-import { buildOfflineOpsEnginePort } from './engine/offlineOps.ts';
-import { StoreKeyCustodian } from './engine/storeKey.ts';
-import { EngineSupervisor } from './engine/supervisor.ts';
-import { EngineLog } from './engineLog.ts';
-import { QUEUE_FILE } from './erase/localMailPaths.ts';
-import { OUTBOX_LETTERS_FOLDER } from './outbox/outbox.ts';
+import type { LetterName } from '../../engine/events.ts';
+import { encodeJsonFrame } from '../../engine/frames.ts';
+import { SURVIVORS_SUFFIX } from '../../engine/survivors.ts';
+import type { Desktop } from '../../runtime/desktop.ts';
+import { EMBEDDINGS_FILE, LETTER_FOLDERS, QUEUE_FILE } from '../secrets/encryptedMail.ts';
+import { spawnEngine } from './childProcess.ts';
+import type { Channels } from '../channels/channels.ts';
+import { registerEngineRestartChannel, registerOfflineOpsIpc, startAnew } from './channels.ts';
+import { resolveEngineBinary } from './engineBinary.ts';
+import { buildOfflineOpsEnginePort } from './offlineOps.ts';
+import { StoreKeyCustodian } from '../secrets/storeKey.ts';
+import { EngineSupervisor } from './supervisor.ts';
+import { EngineLog } from '../logs/engineLog.ts';
 
 /** Longer than the supervisor waits before it ends a stubborn engine by force. A dead disk can hold one longer. */
 const LONGEST_END_MS = 6000;
@@ -43,12 +38,11 @@ export function createMailEngine({ desktop, developmentRoot, replayAccounts, onS
   const storePath = join(paths.userData, 'tavren-mail-store.sqlite');
   const databases = [storePath, join(paths.userData, QUEUE_FILE)];
   const survivors = databases.map((path) => path + SURVIVORS_SUFFIX);
-  const letters = [KEPT_DRAFTS_FOLDER, STAGED_FILES_FOLDER, OUTBOX_LETTERS_FOLDER, PENDING_SENDS_FOLDER];
   const storeKey = new StoreKeyCustodian({
     dir: paths.userData,
     cipher: keychain,
     protectedFiles: [...databases, ...survivors, join(paths.userData, EMBEDDINGS_FILE)],
-    sealedFolders: letters.map((name) => join(paths.userData, name)),
+    sealedFolders: LETTER_FOLDERS.map((name) => join(paths.userData, name)),
   });
   /** Looked for anew each time: a build or a repair may have brought it since. */
   const findProgram = () =>

@@ -4,10 +4,7 @@ import { isFilledText } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
-
-/** The arguments and the answer of a tool, as the assistant writes and reads them. */
-export type ToolArguments = Record<string, unknown>;
-export type ToolAnswer = Record<string, unknown>;
+import { type ToolAnswer, type ToolArguments } from '../auth/toolRequest.ts';
 
 export type AgentCalendarChange = 'create' | 'update' | 'delete';
 

@@ -11,7 +11,7 @@ import {
   rmSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { scrubDiagnosticText } from './diag/scrubDiagnosticText.ts';
+import { scrubDiagnosticText } from './scrubDiagnosticText.ts';
 
 const OWNER_ONLY = 0o600;
 const DEFAULT_MAX_BYTES = 5 * 1024 * 1024;

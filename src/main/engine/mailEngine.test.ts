@@ -3,9 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import type { Keychain } from '../runtime/desktop.ts';
-import { EMBEDDINGS_FILE } from './embedding/vectorFile.ts';
-import { createFakeDesktop } from './fakeDesktop.ts';
+import type { Keychain } from '../../runtime/desktop.ts';
+import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
+import { EMBEDDINGS_FILE } from '../secrets/encryptedMail.ts';
 import { createMailEngine } from './mailEngine.ts';
 
 const keychain: Keychain = {

@@ -11,7 +11,7 @@ import type {
   PermissionRequest,
   Unsubscribe,
   WindowOptions,
-} from '../runtime/desktop.ts';
+} from './desktop.ts';
 
 type Listener = (...args: never[]) => unknown;
 

@@ -1,5 +1,5 @@
 /** Keeps in the main log what was decided about letters, which takes only tags: "decision=cancel rail=native" is two of them. */
-import { asCode } from '../engine/failureLog.ts';
+import { asCode } from '../../engine/failureLog.ts';
 
 /** Recipients are counted for nobody, and ids say nothing without the mail. */
 const LEFT_OUT = /^(?:draft|send|to|cc|bcc)=|^(?:by|gate)$/;

@@ -5,6 +5,7 @@
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes as systemRandomBytes } from 'node:crypto';
 import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { type DbFileState, type StoreKeyring, type KeyableConnection } from '../../data/store/storeConnection.ts';
 import { encodeJsonFrame } from '../../engine/frames.ts';
 import { type StoreKeyFailure, storeKeyUnavailableMessage } from '../../engine/notices.ts';
 import type { Keychain } from '../../runtime/desktop.ts';
@@ -63,19 +64,6 @@ export interface Seal {
 const SEAL_CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-
-export type DbFileState = 'absent' | 'empty' | 'plaintext' | 'encrypted';
-
-/** What code needs that opens a database. */
-export interface StoreKeyring {
-  applyTo(connection: KeyableConnection): void;
-  fileState(path: string): DbFileState;
-}
-
-export interface KeyableConnection {
-  pragma(source: string, options?: { simple?: boolean }): unknown;
-  prepare(source: string): { get(): unknown };
-}
 
 export class StoreKeyUnavailableError extends Error {
   override readonly name = 'StoreKeyUnavailableError';
