@@ -45,8 +45,6 @@ interface Running {
   session: CalendarSession;
 }
 
-export type Calendars = ReturnType<typeof createCalendars>;
-
 export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
   const running = new Map<string, Running>();
   /** By account. */

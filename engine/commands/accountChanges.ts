@@ -9,8 +9,6 @@ import type { Engine } from '../types.ts';
 
 const FULL_DISK_PAUSE_MS = 10_000;
 
-export type AccountChanges = ReturnType<typeof createAccountChanges>;
-
 /** `onMoved` hears of each account whose mail is where it belongs now. */
 export function createAccountChanges(
   { store: { accountMail }, queue, publish, checkpoints, after, log }: Engine,

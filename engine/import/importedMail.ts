@@ -78,7 +78,7 @@ export function createImportedMail({
           const source = sourceOf.get(uid)?.rfc822;
           const flags = { isRead: !!is_read, isStarred: !!is_starred, isDraft: !!is_draft };
           const message = { uid, flags, receivedMs: received_ms, part: 'whole' as const };
-          return source ? [{ ...message, source, sizeBytes: source.length }] : [];
+          return source ? [{ ...message, source }] : [];
         });
       publish(await store.ingest({ accountId, path }, GENERATION, messages));
     }

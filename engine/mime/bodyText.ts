@@ -10,7 +10,6 @@ export interface AttachedFile {
   id: string;
   filename: string | null;
   type: string;
-  disposition: string;
   contentId: string | null;
   sizeBytes: number;
 }
@@ -117,7 +116,7 @@ function takeFiles(part: MimePart, files: AttachedFile[]): string {
   within.forEach(({ filename, sizeBytes }, index) => {
     const id = `${part.number}~${index + 1}`;
     const type = libmime.detectMimeType(filename);
-    files.push({ id, filename, type, disposition: 'attachment', contentId: null, sizeBytes });
+    files.push({ id, filename, type, contentId: null, sizeBytes });
   });
   return text;
 }
@@ -141,7 +140,6 @@ const describeFile = (part: MimePart): AttachedFile => ({
   id: part.number,
   filename: part.filename,
   type: part.type,
-  disposition: part.disposition,
   contentId: part.contentId,
   sizeBytes: decodedSize(part),
 });

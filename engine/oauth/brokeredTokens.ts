@@ -25,8 +25,6 @@ interface Account {
   question?: { requestId: number; fail(reason: string): void } | undefined;
 }
 
-export type BrokeredTokens = ReturnType<typeof createBrokeredTokens>;
-
 export function createBrokeredTokens({ emit, after, steadyNow }: Pick<Engine, 'after' | 'emit' | 'steadyNow'>) {
   const accounts = new Map<AccountId, Account>();
   let lastId = 0;

@@ -79,8 +79,6 @@ const LATE_FOR_LOGIN = `A scheduled message could not be sent yet, because ${LOG
 const WAS_CLOSED = 'Tavren Mail was closed or the computer was asleep';
 const CLOCK_WAS_SET = "The computer's clock was changed, and the time of this message passed with it. It was not sent.";
 
-export type Schedules = ReturnType<typeof createSchedules>;
-
 export function createSchedules({ engine, drafts, journal, intents, sending }: SchedulePorts) {
   const { queue, database, accounts, now, steadyNow, after, emit, log } = engine;
   const startedMs = now();

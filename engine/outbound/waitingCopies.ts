@@ -46,7 +46,7 @@ export function createWaitingCopies({
 
   async function ingest(mailbox: MailboxRef, uidValidity: string, uid: number, source: Buffer, isDraft: boolean) {
     const flags = { isRead: true, isStarred: false, isDraft };
-    const message = { uid, flags, receivedMs: now(), sizeBytes: source.length, part: 'whole' as const, source };
+    const message = { uid, flags, receivedMs: now(), part: 'whole' as const, source };
     publish(await store.ingest(mailbox, uidValidity, [message]));
   }
 

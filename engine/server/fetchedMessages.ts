@@ -31,7 +31,6 @@ export function incomingMessages(rows: FetchedMessage[], part: Part, nowMs: numb
         uid: row.uid,
         flags: flagsOf(row),
         receivedMs: Number.isNaN(receivedMs) ? nowMs : receivedMs,
-        sizeBytes: row.size ?? source.length,
         part,
         source,
         ...(row.labels && { google: googleFactsOf(row) }),

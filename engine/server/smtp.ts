@@ -11,8 +11,6 @@ import { signedIn } from './signedIn.ts';
 /** The name by which we greet: a literal address, because the computer's own name is nobody's business. */
 const CLIENT_NAME = '[127.0.0.1]';
 
-export type SmtpTransport = ReturnType<typeof createSmtpTransport>;
-
 /** Each message goes over a connection of its own. Errors keep the library's fields; `toServerFailure` words them. */
 export function createSmtpTransport(config: AccountConfig, token?: AccessToken) {
   const { host, port, username, password } = config.smtp;

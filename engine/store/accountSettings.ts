@@ -3,8 +3,6 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { AccountSettings } from '../../src/engine/events.ts';
 import { createSql } from './statements.ts';
 
-export type KeptSettings = ReturnType<typeof keptSettings>;
-
 export function keptSettings(database: Database) {
   const sql = createSql(database);
 

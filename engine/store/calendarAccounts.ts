@@ -37,8 +37,6 @@ const toAccount = (row: AccountRow): KeptAccount => ({
   place: row.place_json === null ? undefined : (JSON.parse(row.place_json) as CalendarPlace),
 });
 
-export type CalendarAccounts = ReturnType<typeof createCalendarAccounts>;
-
 export const createCalendarAccounts = (sql: Sql) => ({
   all: (): KeptAccount[] =>
     (sql('SELECT * FROM calendar_account ORDER BY account_id').all() as AccountRow[]).map(toAccount),

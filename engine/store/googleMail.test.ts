@@ -38,7 +38,7 @@ function openMailbox() {
   );
   const put = (path: Path, uid: number, google: GoogleFacts, part: 'whole' | 'header' = 'whole', name = google.id) => {
     const source = Buffer.from(`From: a@b.example\r\nMessage-ID: <${name}@b.example>\r\nSubject: ${name}\r\n\r\nHi`);
-    const message = { uid, flags: UNREAD, part, receivedMs: 0, sizeBytes: source.length, source };
+    const message = { uid, flags: UNREAD, part, receivedMs: 0, source };
     return store.ingest(at(path), '1', [{ ...message, google }]);
   };
   /** Under what each conversation stands, and the sound state of all. */

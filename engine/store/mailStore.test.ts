@@ -106,7 +106,6 @@ const incoming = (
   flags,
   part,
   receivedMs: NOON,
-  sizeBytes: source.length,
   source: Buffer.from(part === 'whole' ? source : source.slice(0, source.indexOf('\r\n\r\n') + 4)),
 });
 

@@ -152,7 +152,7 @@ test('a writer that is killed at any moment leaves a store in order', async () =
      const mailbox = { accountId: 'acc:me', path: 'INBOX' };
      const flags = { isRead: false, isStarred: false, isDraft: false };
      for (let uid = Math.max(0, ...store.knownUids(mailbox).keys()) + 1; ; uid += 5) {
-       const messages = [0, 1, 2, 3, 4].map((n) => ({ uid: uid + n, flags, receivedMs: 0, sizeBytes: 1, part: 'whole',
+       const messages = [0, 1, 2, 3, 4].map((n) => ({ uid: uid + n, flags, receivedMs: 0, part: 'whole',
          source: Buffer.from(\`Message-ID: <\${uid + n}@x>\\r\\nIn-Reply-To: <\${uid % 40}@x>\\r\\n\\r\\nhello \${uid}\`) }));
        await store.ingest(mailbox, '1', messages);
        if (uid % 3 === 0) store.removeCopies(mailbox, [uid, uid + 2]);

@@ -62,7 +62,6 @@ export interface IncomingMessage {
   uid: number;
   flags: MessageFlags;
   receivedMs: number;
-  sizeBytes: number;
   /** The whole message, or its header block alone while the body is still to come. */
   part: 'whole' | 'header';
   source: Uint8Array;

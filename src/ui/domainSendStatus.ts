@@ -12,8 +12,6 @@ export type DomainSendLoad =
   | { kind: 'ready'; status: DomainSendStatus }
   | { kind: 'error'; message: string };
 
-export type DomainSendStatusStore = ReturnType<typeof createDomainSendStatus>;
-
 /** `bridge` answers null in a build that can't send from a domain. */
 export function createDomainSendStatus(bridge: () => Pick<TavrenDomainSendBridge, 'getStatus'> | null) {
   const { snapshot, subscribe, set } = createStore<DomainSendLoad>({ kind: 'loading' });

@@ -28,7 +28,7 @@ async function withMail(use: (reader: DatabaseReader) => void) {
     if (answers) headers.push(`In-Reply-To: <${answers}@b.example>`);
     const source = Buffer.from(`${headers.join('\r\n')}\r\n\r\nHi`);
     const flags = { isRead: false, isStarred: false, isDraft: false };
-    const message = { uid: ++uid, flags, part: 'whole' as const, receivedMs: uid, sizeBytes: source.length, source };
+    const message = { uid: ++uid, flags, part: 'whole' as const, receivedMs: uid, source };
     return store.ingest({ accountId, path }, '1', [{ ...message, google }]);
   };
   for (const [accountId, prefix] of Object.entries(PREFIX)) {

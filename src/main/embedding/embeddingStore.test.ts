@@ -67,7 +67,7 @@ async function deliver({ id, after, daysAgo = 1, subject = id, content = `\r\nTe
   const source = Buffer.from(part === 'header' ? `${head}\r\n\r\n` : `${head}\r\n${content}`);
   const flags = { isRead: true, isStarred: false, isDraft: false };
   await mail.ingest({ accountId: account ?? ADA, path: 'INBOX' }, '1', [
-    { uid, flags, part: part ?? 'whole', receivedMs: NOON, sizeBytes: source.length, source },
+    { uid, flags, part: part ?? 'whole', receivedMs: NOON, source },
   ]);
 }
 const remove = (id: string, account: string = ADA) =>

@@ -76,8 +76,6 @@ interface Typed {
   over: AccountForm;
 }
 
-export type ImapSetup = ReturnType<typeof createImapSetup>;
-
 export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited?: EditedAccount) {
   const { accounts, live, reportLate } = ports;
   const name = `mailbox ${edited?.accountId ?? form.presetId}`;

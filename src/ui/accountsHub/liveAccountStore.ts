@@ -46,8 +46,6 @@ interface ReadFault extends Pick<AccountsListResult, 'signIns'> {
   isPassing: boolean;
 }
 
-export type LiveAccountStore = ReturnType<typeof createLiveAccountStore>;
-
 /** Why mailboxes are missing. */
 export const SIGN_INS = {
   locked: 'Your system’s keychain is locked or missing, and the sign-ins of your mailboxes can’t be read without it.',

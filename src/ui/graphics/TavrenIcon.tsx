@@ -46,20 +46,12 @@ const FILLED_SELECT = (
   </>
 );
 
-// Mirroring these two would turn their digits and their clock hands round as well.
+// Mirroring it would turn its digits round as well.
 const RIGHT_TO_LEFT: Partial<Record<IconName, ReactNode>> = {
   'list-numbered': (
     <>
       <path d="M13 5H3M13 12H3M13 19H3" />
       <path d="M18 4h1v5M18 9h2M20.5 20h-3.1c0-1 2.6-1.925 2.6-3.5a1.5 1.5 0 0 0-2.6-1.02" />
-    </>
-  ),
-  'send-later': (
-    <>
-      <path d="M8 2v3M16 2v3M21 9h-9.873" />
-      <path d="M3 8.936V5a2 2 0 0 1 2-2h14a2 2 0 0 1 2 2v14a2 2 0 0 1-2 2h-3.935" />
-      <circle cx="7" cy="17" r="5" />
-      <path d="M7 15.5v1.7l1 .625" />
     </>
   ),
 };

@@ -1,15 +1,11 @@
 /** What the icons of the program stand for, and the drawing that each concept takes. */
-import AlarmClock from 'lucide-react/icons/alarm-clock';
 import Archive from 'lucide-react/icons/archive';
 import ArrowLeft from 'lucide-react/icons/arrow-left';
-import ArrowRight from 'lucide-react/icons/arrow-right';
-import ArrowUpDown from 'lucide-react/icons/arrow-up-down';
 import Baseline from 'lucide-react/icons/baseline';
 import Bell from 'lucide-react/icons/bell';
 import BellOff from 'lucide-react/icons/bell-off';
 import Bold from 'lucide-react/icons/bold';
 import Calendar from 'lucide-react/icons/calendar';
-import CalendarClock from 'lucide-react/icons/calendar-clock';
 import CalendarPlus from 'lucide-react/icons/calendar-plus';
 import Check from 'lucide-react/icons/check';
 import CheckCheck from 'lucide-react/icons/check-check';
@@ -17,13 +13,11 @@ import ChevronDown from 'lucide-react/icons/chevron-down';
 import ChevronLeft from 'lucide-react/icons/chevron-left';
 import ChevronRight from 'lucide-react/icons/chevron-right';
 import ChevronUp from 'lucide-react/icons/chevron-up';
-import ChevronsUp from 'lucide-react/icons/chevrons-up';
 import Circle from 'lucide-react/icons/circle';
 import CircleAlert from 'lucide-react/icons/circle-alert';
 import CircleCheck from 'lucide-react/icons/circle-check';
 import CircleDashed from 'lucide-react/icons/circle-dashed';
 import CircleDotDashed from 'lucide-react/icons/circle-dot-dashed';
-import CircleQuestionMark from 'lucide-react/icons/circle-question-mark';
 import CircleUser from 'lucide-react/icons/circle-user';
 import ClipboardCheck from 'lucide-react/icons/clipboard-check';
 import Clock from 'lucide-react/icons/clock';
@@ -51,51 +45,38 @@ import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet';
 import FileText from 'lucide-react/icons/file-text';
 import Folder from 'lucide-react/icons/folder';
 import FolderInput from 'lucide-react/icons/folder-input';
-import FolderOpen from 'lucide-react/icons/folder-open';
 import FolderOutput from 'lucide-react/icons/folder-output';
 import FolderPlus from 'lucide-react/icons/folder-plus';
 import FolderSymlink from 'lucide-react/icons/folder-symlink';
 import Forward from 'lucide-react/icons/forward';
-import GripVertical from 'lucide-react/icons/grip-vertical';
 import Heading1 from 'lucide-react/icons/heading-1';
 import Heading2 from 'lucide-react/icons/heading-2';
 import Image from 'lucide-react/icons/image';
-import ImageOff from 'lucide-react/icons/image-off';
 import Inbox from 'lucide-react/icons/inbox';
 import Info from 'lucide-react/icons/info';
 import Italic from 'lucide-react/icons/italic';
-import Key from 'lucide-react/icons/key';
 import KeyRound from 'lucide-react/icons/key-round';
-import Keyboard from 'lucide-react/icons/keyboard';
-import Languages from 'lucide-react/icons/languages';
 import LayoutTemplate from 'lucide-react/icons/layout-template';
 import Lightbulb from 'lucide-react/icons/lightbulb';
 import Link from 'lucide-react/icons/link';
 import List from 'lucide-react/icons/list';
 import ListFilter from 'lucide-react/icons/list-filter';
-import ListIndentDecrease from 'lucide-react/icons/list-indent-decrease';
-import ListIndentIncrease from 'lucide-react/icons/list-indent-increase';
 import ListOrdered from 'lucide-react/icons/list-ordered';
 import Lock from 'lucide-react/icons/lock';
 import LockOpen from 'lucide-react/icons/lock-open';
-import LogIn from 'lucide-react/icons/log-in';
-import LogOut from 'lucide-react/icons/log-out';
 import Mail from 'lucide-react/icons/mail';
 import MailCheck from 'lucide-react/icons/mail-check';
 import MailDot from 'lucide-react/icons/mail-dot';
 import MailClock from 'lucide-react/icons/mail-clock';
-import MailOpen from 'lucide-react/icons/mail-open';
 import MailX from 'lucide-react/icons/mail-x';
 import Mails from 'lucide-react/icons/mails';
 import MapPin from 'lucide-react/icons/map-pin';
 import MessageCircle from 'lucide-react/icons/message-circle';
 import MessagesSquare from 'lucide-react/icons/messages-square';
 import Mic from 'lucide-react/icons/mic';
-import Minus from 'lucide-react/icons/minus';
 import Newspaper from 'lucide-react/icons/newspaper';
 import OctagonAlert from 'lucide-react/icons/octagon-alert';
 import PanelLeft from 'lucide-react/icons/panel-left';
-import PanelRight from 'lucide-react/icons/panel-right';
 import Paperclip from 'lucide-react/icons/paperclip';
 import Pencil from 'lucide-react/icons/pencil';
 import PictureInPicture2 from 'lucide-react/icons/picture-in-picture-2';
@@ -117,7 +98,6 @@ import Settings from 'lucide-react/icons/settings';
 import ShieldAlert from 'lucide-react/icons/shield-alert';
 import ShieldBan from 'lucide-react/icons/shield-ban';
 import ShieldCheck from 'lucide-react/icons/shield-check';
-import Signature from 'lucide-react/icons/signature';
 import SlidersHorizontal from 'lucide-react/icons/sliders-horizontal';
 import Sparkle from 'lucide-react/icons/sparkle';
 import SquarePen from 'lucide-react/icons/square-pen';
@@ -130,7 +110,6 @@ import Tag from 'lucide-react/icons/tag';
 import TextAlignCenter from 'lucide-react/icons/text-align-center';
 import TextAlignEnd from 'lucide-react/icons/text-align-end';
 import TextAlignStart from 'lucide-react/icons/text-align-start';
-import TextInitial from 'lucide-react/icons/text-initial';
 import TextQuote from 'lucide-react/icons/text-quote';
 import Trash2 from 'lucide-react/icons/trash-2';
 import TreePalm from 'lucide-react/icons/tree-palm';
@@ -138,9 +117,7 @@ import TriangleAlert from 'lucide-react/icons/triangle-alert';
 import Underline from 'lucide-react/icons/underline';
 import Undo2 from 'lucide-react/icons/undo-2';
 import Unlink from 'lucide-react/icons/unlink';
-import Upload from 'lucide-react/icons/upload';
 import Users from 'lucide-react/icons/users';
-import Video from 'lucide-react/icons/video';
 import WifiOff from 'lucide-react/icons/wifi-off';
 import Workflow from 'lucide-react/icons/workflow';
 import X from 'lucide-react/icons/x';
@@ -158,12 +135,10 @@ export const ICONS = {
   appearance: SunMoon,
   archive: Archive,
   'arrow-back': ArrowLeft,
-  'arrow-forward': ArrowRight,
   assistant: MessageCircle,
   attachments: Paperclip,
   attendees: Users,
   'auth-expired': KeyRound,
-  bold: Bold,
   calendar: Calendar,
   'calendar-add': CalendarPlus,
   'chevron-down': ChevronDown,
@@ -183,7 +158,6 @@ export const ICONS = {
   digest: Newspaper,
   download: Download,
   drafts: FilePen,
-  'drag-handle': GripVertical,
   edit: Pencil,
   export: FolderOutput,
   file: File,
@@ -196,7 +170,6 @@ export const ICONS = {
   filter: ListFilter,
   folder: Folder,
   'folder-add': FolderPlus,
-  'folder-open': FolderOpen,
   'format-bold': Bold,
   'format-heading-1': Heading1,
   'format-heading-2': Heading2,
@@ -206,18 +179,12 @@ export const ICONS = {
   'format-underline': Underline,
   forward: Forward,
   general: SlidersHorizontal,
-  help: CircleQuestionMark,
   hide: EyeOff,
-  image: Image,
   import: FolderInput,
-  important: ChevronsUp,
   inbox: Inbox,
-  indent: ListIndentIncrease,
   'injection-scan': ShieldAlert,
   'insert-image': Image,
   'insert-table': Table,
-  italic: Italic,
-  keyboard: Keyboard,
   label: Tag,
   link: Link,
   list: List,
@@ -227,12 +194,10 @@ export const ICONS = {
   lock: Lock,
   mail: Mail,
   'mail-all': Mails,
-  'mail-open': MailOpen,
   'mark-all-read': CheckCheck,
   'mark-read': MailCheck,
   'mark-unread': MailDot,
   mic: Mic,
-  minus: Minus,
   more: Ellipsis,
   move: FolderSymlink,
   mute: BellOff,
@@ -242,17 +207,11 @@ export const ICONS = {
   'open-external': ExternalLink,
   'out-of-office': TreePalm,
   outbox: MailClock,
-  outdent: ListIndentDecrease,
-  password: Key,
   pin: Pin,
   popout: PictureInPicture2,
   print: Printer,
-  quote: TextQuote,
-  'reading-pane': PanelRight,
   redo: Redo2,
   refresh: RefreshCw,
-  reminder: AlarmClock,
-  'remote-images': ImageOff,
   repeat: Repeat,
   reply: Reply,
   'reply-all': ReplyAll,
@@ -262,25 +221,18 @@ export const ICONS = {
   search: Search,
   select: Circle,
   send: Send,
-  'send-later': CalendarClock,
   sent: SendHorizontal,
   settings: Settings,
   show: Eye,
   sidebar: PanelLeft,
-  'sign-in': LogIn,
-  'sign-out': LogOut,
-  signature: Signature,
   snooze: Clock,
-  sort: ArrowUpDown,
   spam: OctagonAlert,
   star: Star,
   'status-danger': CircleAlert,
   'status-info': Info,
   'status-success': CircleCheck,
   'status-warning': TriangleAlert,
-  strikethrough: Strikethrough,
   suggestion: Lightbulb,
-  summary: TextInitial,
   'sync-active': RefreshCw,
   'sync-engine': ServerCog,
   'sync-ok': CircleCheck,
@@ -293,15 +245,11 @@ export const ICONS = {
   thread: MessagesSquare,
   'tracker-blocked': ShieldBan,
   'trackers-clean': ShieldCheck,
-  translate: Languages,
   trash: Trash2,
-  underline: Underline,
   undo: Undo2,
   unlink: Unlink,
   unlock: LockOpen,
   unsubscribe: MailX,
-  upload: Upload,
-  'video-call': Video,
   'view-source': CodeXml,
   vip: Crown,
 };
@@ -319,20 +267,15 @@ export const MIRRORED_ICONS: ReadonlySet<IconName> = new Set([
   'format-quote',
   'forward',
   'import',
-  'indent',
   'list',
   'list-bullet',
   'move',
   'open-external',
-  'outdent',
   'popout',
-  'quote',
   'redo',
   'reply',
   'reply-all',
   'send',
   'sent',
-  'sign-in',
-  'sign-out',
   'undo',
 ]);

@@ -56,8 +56,6 @@ export async function readDraftMode(
   return { ok: false, reason: saved?.reason === 'account_unknown' ? 'account_unknown' : 'body_unavailable' };
 }
 
-export type DraftOpener = ReturnType<typeof createDraftOpener>;
-
 /** Asked again for a draft that is on its way, it opens one. */
 export function createDraftOpener(ports: DraftPorts) {
   const opening = new Set<string>();

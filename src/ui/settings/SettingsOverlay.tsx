@@ -14,15 +14,9 @@ export interface SettingsOverlayProps {
   onClose(): void;
   /** What belongs to the window around it; without one, the section says so. */
   accountsSection?: ReactNode;
-  contactsSection?: ReactNode;
 }
 
-export function SettingsOverlay({
-  initialSection = 'appearance',
-  onClose,
-  accountsSection,
-  contactsSection,
-}: SettingsOverlayProps) {
+export function SettingsOverlay({ initialSection = 'appearance', onClose, accountsSection }: SettingsOverlayProps) {
   const [open, setOpen] = useState<string>(initialSection);
   const openTabRef = useRef<HTMLButtonElement>(null);
   useEffect(() => settingsStore.forgetWriteFailure(), []);
@@ -30,7 +24,6 @@ export function SettingsOverlay({
   const close = () => {
     if (!document.activeElement?.closest('.link-field, [data-closes-first]')) onClose();
   };
-  const given: Record<string, ReactNode> = { accounts: accountsSection, contacts: contactsSection };
 
   return (
     <Dialog title="Settings" width="wide" initialFocus={openTabRef} onClose={close}>
@@ -46,7 +39,7 @@ export function SettingsOverlay({
         {SETTINGS_SECTIONS.map(({ id, label, Body }) => (
           <Tabs.Content key={id} className="tavren-settings-body" value={id} tabIndex={-1}>
             <h3>{label}</h3>
-            <ErrorBoundary label={label}>{given[id] ?? <Body />}</ErrorBoundary>
+            <ErrorBoundary label={label}>{(id === 'accounts' && accountsSection) || <Body />}</ErrorBoundary>
           </Tabs.Content>
         ))}
       </Tabs.Root>

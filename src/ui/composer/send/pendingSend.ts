@@ -29,8 +29,6 @@ export interface PendingSendPorts {
   onSendError(error: unknown): void;
 }
 
-export type PendingSend = ReturnType<typeof createPendingSend>;
-
 const IDLE: PendingSendState = { phase: 'idle' };
 /** How often it is looked whether the time is over. */
 const STEP_MS = 250;

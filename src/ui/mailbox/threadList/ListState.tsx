@@ -17,7 +17,6 @@ import { listFilterEmptyMessage } from './listFilters.ts';
 export interface ListStateProps extends ListFacts {
   onRetry(): void;
   onClearSearch(): void;
-  onSignIn?(): void;
   onAddAccount?(): void;
 }
 
@@ -38,7 +37,7 @@ function reasonOf(failed: readonly UnreadMailbox[], whose: string): string {
   return FAILURES[kinds.size === 1 ? failed[0]!.kind : 'unknown'](whose);
 }
 
-export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...facts }: ListStateProps) {
+export function ListState({ onRetry, onClearSearch, onAddAccount, ...facts }: ListStateProps) {
   const condition = conditionOfList(facts);
   const { inventory } = facts;
   switch (condition.kind) {
@@ -89,7 +88,6 @@ export function ListState({ onRetry, onClearSearch, onSignIn, onAddAccount, ...f
           title={`Tavren cloud unreachable — showing what's on ${deviceNoun()}`}
           hint={`Mail already on ${deviceNoun()} is still here. Sign in again to reach the rest.`}
           visual={{ state: 'cloud_unreachable' }}
-          action={onSignIn && <Button onClick={onSignIn}>Sign in to Tavren</Button>}
         />
       );
     case 'no_accounts':

@@ -49,8 +49,6 @@ const FAULTS: [fault: TemplateFault, field: keyof TemplateFields, text: string][
 ];
 const NO_ROOM = `You can save up to ${MAX_TEMPLATES} templates. Delete one before adding another.`;
 
-export type TemplateDesk = ReturnType<typeof createTemplateDesk>;
-
 export interface TemplateDeskPorts {
   storage?: () => ListStorage | undefined;
   now?: () => number;
