@@ -11,6 +11,9 @@ const patience = { testTimeout: 240_000, hookTimeout: 240_000 };
 export default defineConfig({
   test: {
     globalSetup: 'tools/testFolder.ts',
+    // Who passes says nothing, and neither does the program that it tests. In a terminal one sees that it goes on.
+    silent: 'passed-only',
+    reporters: process.stdout.isTTY ? 'dot' : 'minimal',
     projects: [
       // Whole journeys: a real window, a real engine, real servers
       {

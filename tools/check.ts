@@ -8,7 +8,7 @@ import { unitTestsNamed } from './unitTests.ts';
 
 const name = process.argv.slice(2).join(' ');
 if (!name) {
-  runSteps([...checks, { name: 'unit tests', run: program('vitest', 'run', '--project', 'unit', '--reporter=dot') }]);
+  runSteps([...checks, { name: 'unit tests', run: program('vitest', 'run', '--project', 'unit') }]);
 }
 const files = unitTestsNamed(name);
 if (files.length === 0) {

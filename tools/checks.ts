@@ -11,7 +11,8 @@ export const checks: Step[] = [
       return faults.length === 0;
     },
   },
-  { name: 'format', run: program('oxfmt', '--check') },
   { name: 'types', run: program('tsc', '-p', '.') },
   { name: 'lint', run: program('oxlint', '--quiet') },
+  // Last, because it alone can wait until the work is done.
+  { name: 'format', run: program('oxfmt', '--check') },
 ];

@@ -12,7 +12,10 @@ export interface Step {
 /** A program of the installed packages, run with the application's own Node.js. */
 export function program(name: string, ...args: string[]): () => boolean {
   const file = join(root, 'node_modules', '.bin', process.platform === 'win32' ? `${name}.cmd` : name);
-  return () => spawnSync(file, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
+  // Some write colours into files too.
+  const env = process.stdout.isTTY ? process.env : { ...process.env, NO_COLOR: '1' };
+  return () =>
+    spawnSync(file, args, { cwd: root, env, stdio: 'inherit', shell: process.platform === 'win32' }).status === 0;
 }
 
 export function runSteps(steps: Step[]): never {
