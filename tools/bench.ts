@@ -1,6 +1,7 @@
 /**
  * `npm run bench`: measures what the program promises, each figure beside its limit. With `--json` one object a line.
- * Words after it choose the groups: `npm run bench -- window engine`.
+ * Words after it choose the groups: `npm run bench -- window engine`. It ends with 1 where a limit was missed, and with 3
+ * where a group could not be measured to its end.
  */
 import type { Figure } from './bench/figure.ts';
 
@@ -41,14 +42,22 @@ if (unknown.length > 0) {
 }
 
 let allOk = true;
+const failed: string[] = [];
 for (const [name, measure] of Object.entries(GROUPS)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue;
-  for (const figure of await measure()) {
-    allOk &&= figure.ok;
-    console.log(asJson ? JSON.stringify(figure) : line(figure));
+  try {
+    for (const figure of await measure()) {
+      allOk &&= figure.ok;
+      console.log(asJson ? JSON.stringify(figure) : line(figure));
+    }
+  } catch (error) {
+    // The others are worth having all the same.
+    failed.push(name);
+    console.error(`✗ ${name}:`, error);
   }
 }
-process.exit(allOk ? 0 : 1);
+if (failed.length > 0) console.error(`Not measured: ${failed.join(', ')}`);
+process.exit(failed.length > 0 ? 3 : allOk ? 0 : 1);
 
 function line({ name, value, unit, limit, ok }: Figure): string {
   const shown = (amount: number) => `${Number(amount.toPrecision(3))} ${unit}`;
