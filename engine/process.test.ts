@@ -31,13 +31,13 @@ test('lives as long as its input, answers what it cannot do, and says why it ref
   await first.stop();
   assert.deepEqual(await first.ended, { code: 0, errorOutput: '' });
 
-  const stranger = await new EngineProcess(path, { keyHex: 'cd'.repeat(32) }).ended;
+  const stranger = await new EngineProcess(path, { keyHex: 'cd'.repeat(32) }).refusal();
   assert.deepEqual([stranger.code, stranger.errorOutput.includes('store key unavailable')], [77, true]);
 
   const store = openKeyed(path, KEY);
   store.exec('UPDATE schema_meta SET version = 14');
   store.close();
-  const old = await new EngineProcess(path).ended;
+  const old = await new EngineProcess(path).refusal();
   assert.deepEqual([old.code, old.errorOutput.includes('newer Tavren Mail')], [78, true]);
 
   writeFileSync(path, 'this was a store once '.repeat(1000));
@@ -62,7 +62,7 @@ test('damage in the file of drafts and sends ends one run of the engine, and wha
   const bytes = readFileSync(queuePath);
   writeFileSync(queuePath, bytes.fill(7, (page - 1) * 4096 + 100, page * 4096));
 
-  assert.equal((await new EngineProcess(storePath).ended).code, 1);
+  assert.equal((await new EngineProcess(storePath).refusal()).code, 1);
   const next = new EngineProcess(storePath);
   await next.ask({ command: 'list_accounts' });
   await next.stop();

@@ -103,6 +103,21 @@ export class EngineProcess {
     return answer;
   }
 
+  /** How it ended where it is to refuse its store. Fails as soon as it answers instead: it would run for good. */
+  async refusal(): Promise<{ code: number | null; errorOutput: string }> {
+    const answer = this.ask({ command: 'list_accounts' }).then(
+      () => {
+        this.kill();
+        throw new Error('the engine runs with a store that it should have refused');
+      },
+      (error: unknown) => {
+        if (this.#child.exitCode === null) throw error;
+        return this.ended;
+      },
+    );
+    return Promise.race([this.ended, answer]);
+  }
+
   /** What is not answered, with the number that it answers itself. */
   tell(command: ClientCommand): void {
     if (this.#child.stdin.writable) this.#child.stdin.write(encodeJsonFrame(command));
