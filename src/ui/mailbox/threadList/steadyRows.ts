@@ -24,12 +24,28 @@ export function steadyScrollTop(
   return scrollTop;
 }
 
+/** Where lists were scrolled to, until the browser tells of it. It does so with its next frame, and rows can come faster. */
+const untoldOffsets = new WeakMap<EventTarget, number>();
+const forgetUntold = ({ currentTarget }: Event) => void untoldOffsets.delete(currentTarget!);
+
+function scrollTo({ scrollElement }: Scroller, top: number): void {
+  if (!scrollElement?.scrollTo) return;
+  scrollElement.scrollTo({ top });
+  untoldOffsets.set(scrollElement, scrollElement.scrollTop);
+  // Before the virtualizer hears of it, and draws anew.
+  scrollElement.addEventListener('scroll', forgetUntold, { capture: true, once: true });
+}
+
 /** Reckoned, not measured, which would make the browser lay out the page. */
-export function bringIntoView({ scrollElement, scrollOffset, scrollRect }: Scroller, index: number, rowHeight: number) {
+const offsetOf = ({ scrollElement, scrollOffset }: Scroller): number =>
+  (scrollElement && untoldOffsets.get(scrollElement)) ?? scrollOffset ?? 0;
+
+export function bringIntoView(virtualizer: Scroller, index: number, rowHeight: number): void {
   const top = index * rowHeight;
-  const lowest = top + rowHeight - (scrollRect?.height ?? 0);
-  const next = Math.min(Math.max(scrollOffset ?? 0, lowest), top);
-  if (next !== scrollOffset) scrollElement?.scrollTo?.({ top: next });
+  const lowest = top + rowHeight - (virtualizer.scrollRect?.height ?? 0);
+  const offset = offsetOf(virtualizer);
+  const next = Math.min(Math.max(offset, lowest), top);
+  if (next !== offset) scrollTo(virtualizer, next);
 }
 
 /** At least half of it. The browser is asked: it has scrolled for the last key, though it has told nobody yet. */
@@ -55,9 +71,9 @@ export function useSteadyRows(
   useLayoutEffect(() => {
     const before = shown.current;
     shown.current = { rows, listKey };
-    const scrollTop = virtualizer.scrollOffset ?? 0;
+    const scrollTop = offsetOf(virtualizer);
     const isSameList = before.listKey === listKey;
     const next = isSameList ? steadyScrollTop(before.rows, rows, scrollTop, rowHeight, isFromEnd) : 0;
-    if (next !== scrollTop) virtualizer.scrollToOffset(next);
+    if (next !== scrollTop) scrollTo(virtualizer, next);
   }, [virtualizer, rows, rowHeight, listKey, isFromEnd]);
 }

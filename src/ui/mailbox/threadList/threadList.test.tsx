@@ -384,6 +384,16 @@ test('what someone reads stays where it is while rows come and go above it', () 
   }
 });
 
+test('the last row stays in view while those before it come faster than the browser draws', () => {
+  const rows = Array.from({ length: 400 }, (_, index) => row(`r${index}`));
+  const goTo = () => true;
+  const { listbox, rerender } = show(rows.slice(0, 30), { ends: { isFromEnd: false, goTo } });
+  Object.assign(listbox, { scrollTo: ({ top = 0 }: ScrollToOptions) => void (listbox.scrollTop = top) });
+  for (const count of [30, 230, 300]) rerender(rows.slice(-count), { ends: { isFromEnd: true, goTo } });
+  fireEvent.scroll(listbox);
+  assert.ok(screen.queryByText('About r399'));
+});
+
 test('of a thousand rows only those in view exist', () => {
   show(
     Array.from({ length: 1000 }, (_, index) => row(String(index))),
