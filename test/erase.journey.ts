@@ -7,6 +7,7 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import type { MailServer } from '../tools/mailServer.ts';
 import { fillInMailbox } from '../tools/mailboxForm.ts';
+import { enginePid } from '../tools/processes.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
 
 const ERASE = 'Erase all local mail data';
@@ -90,9 +91,15 @@ test('mail comes back by itself, and the letter that is open keeps its words and
   await untilMailIsThere();
   await application.untilShown('All of The harbour chart');
 
-  // Also where the program dies now, nothing of it is lost.
+  // Also where the program dies now, nothing of it is lost. What its mailbox had got would lie in Drafts.
+  const engine = enginePid(userData)!;
+  process.kill(engine, 'SIGSTOP');
+  await application.goTo('Message body');
+  await application.act({ do: 'type', text: ' and more' });
+  await application.untilShown('Saved on this device');
   application.process.kill('SIGKILL');
   await new Promise((done) => application.process.once('exit', done));
+  process.kill(engine, 'SIGCONT');
   await open();
   await application.untilShown('There is an unsaved draft from a previous session: “The harbour chart”.');
 });

@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, test } from 'vitest';
@@ -16,6 +15,7 @@ import { enginePid } from '../tools/processes.ts';
 import { openWithKey, profileKey } from '../tools/profileStore.ts';
 import { SAMPLE_OWNER } from '../tools/sampleMail.ts';
 import { sampleAccount, startSampleMailbox } from '../tools/sampleMailbox.ts';
+import { until } from '../tools/until.ts';
 
 const MESSAGES = 1000;
 
@@ -219,12 +219,9 @@ test('an open list shows new mail, and what was read on another device', async (
 });
 
 test('with the engine killed everything local still answers, and the list goes on when it is back', async () => {
-  const killed = enginePid(userData);
-  assert.ok(killed);
-  process.kill(killed, 'SIGKILL');
-  await sleep(100);
   const id = quoted(accountId);
-  const answers = await application.evaluate<Record<string, unknown>>(`(async () => {
+  const askAll = () =>
+    application.evaluate<{ found: number[]; inbox: boolean; isDown: boolean }>(`(async () => {
     const isDown = () => tavren.live.listLabelCatalog(${id}).then(() => false, ({ message }) => message.includes('no live engine'));
     const wasDown = await isDown();
     const page = await tavren.live.getInitialPageForAccount(${id});
@@ -235,7 +232,19 @@ test('with the engine killed everything local still answers, and the list goes o
     const found = [page.headers, messages, views].map(({ length }) => length);
     return { found, inbox: counts.find(({ folder }) => folder === 'inbox').total === page.total, isDown: wasDown && await isDown() };
   })()`);
-  assert.deepEqual(answers, { found: [200, 2, 6], inbox: true, isDown: true });
+  let killed: number | undefined;
+  // A slow computer may ask for longer than the engine is gone. After each death it stays away for twice as long.
+  await until('all was asked while the engine was gone', async () => {
+    const running = enginePid(userData);
+    if (running) {
+      process.kill((killed = running), 'SIGKILL');
+      await until('it has gone', () => enginePid(userData) !== killed);
+    }
+    const { isDown, ...answers } = await askAll();
+    assert.deepEqual(answers, { found: [200, 2, 6], inbox: true });
+    return isDown;
+  });
+  assert.ok(killed);
 
   await deliver({ id: 'back', from: 'olu@northpier.example', subject: 'Back again', text: 'Still here.' });
   await application.until(listed('Back again'));
