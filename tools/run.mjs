@@ -1,8 +1,8 @@
-// Starts every command of package.json. It alone runs on whatever Node.js the machine has: it installs what
-// is missing, says so, and hands over to the application's own Node.js.
+// Starts every command of package.json. It alone runs on whatever Node.js the machine has, so it keeps to what Node.js 12
+// understands: it installs what is missing, says so, and hands over to the application's own Node.js.
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -79,28 +79,50 @@ function fail(sentence) {
   process.exit(1);
 }
 
-const searched = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin', '/usr/local/sbin'].filter(Boolean);
+const searched = [...(process.env.PATH || '').split(delimiter), '/usr/sbin', '/usr/local/sbin'].filter(Boolean);
 const onPath = (name) =>
   searched.some((folder) => existsSync(join(folder, process.platform === 'win32' ? `${name}.exe` : name)));
 
 function isThere(program) {
   if (program.setting && process.env[program.setting]) return true;
-  if (program.files?.some((file) => existsSync(file))) return true;
+  if ((program.files || []).some((file) => existsSync(file))) return true;
   return program.all ? program.names.every(onPath) : program.names.some(onPath);
+}
+
+/** Runs npm on this Node.js where npm itself has started this command, else as the machine does. */
+function npm(node, ...args) {
+  const script = process.env.npm_execpath || '';
+  const [program, first] = basename(script) === 'npm-cli.js' ? [node, [script]] : ['npm', []];
+  const done = spawnSync(program, [...first, ...args, '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32' && program === 'npm',
+    // An older npm lets onnxruntime-node fetch what nobody needs, from a server that a firewall may hide.
+    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
+  });
+  return done.status === 0;
 }
 
 function installPackages() {
   const wanted = join(root, 'package-lock.json');
   const installed = join(root, 'node_modules', '.package-lock.json');
   if (existsSync(ownNode) && existsSync(installed) && sameVersions(wanted, installed)) return;
+  const [, npmVersion] = /^npm\/(\d+)/.exec(process.env.npm_config_user_agent || '') || [];
+  if (npmVersion < 8) {
+    fail(
+      `Tavren Mail needs npm 8 or newer, and this is npm ${npmVersion}: please run "npm install --global npm@8" first.`,
+    );
+  }
+  try {
+    accessSync(root, constants.W_OK);
+  } catch {
+    fail(
+      `You may not write in ${root}, where the packages go: please make the folder yours, or copy it to one of yours.`,
+    );
+  }
   console.log('Installing the packages that Tavren Mail is built from …');
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const done = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
-  if (done.status !== 0 || !existsSync(ownNode)) {
+  // npm leaves out optional packages that are too new for the Node.js which runs it. The application's own takes them all.
+  if (!npm(process.execPath, 'ci') || !existsSync(ownNode) || !npm(ownNode, 'install', '--no-save')) {
     fail('The packages could not be installed: see the lines of npm above, then run this command again.');
   }
 }
@@ -116,10 +138,10 @@ function sameVersions(wantedFile, installedFile) {
 }
 
 function installPrograms() {
-  const missing = (NEEDS[command] ?? []).map((name) => PROGRAMS[name]).filter((program) => !isThere(program));
+  const missing = NEEDS[command].map((name) => PROGRAMS[name]).filter((program) => !isThere(program));
   if (missing.length === 0) return;
   const packages = missing.flatMap((program) => program.packages);
-  if (process.platform === 'linux' && process.getuid?.() === 0 && onPath('apt-get')) {
+  if (process.platform === 'linux' && process.getuid() === 0 && onPath('apt-get')) {
     console.log(`Installing ${packages.join(', ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     const apt = (...args) => spawnSync('apt-get', ['-qq', ...args], { stdio: ['ignore', 'ignore', 'inherit'], env });
@@ -143,4 +165,4 @@ const run = spawnSync(ownNode, [join(root, 'tools', `${command}.ts`), ...rest], 
   stdio: 'inherit',
   env: { ...process.env, PATH: [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter) },
 });
-process.exit(run.status ?? 1);
+process.exit(run.status === null ? 1 : run.status);
