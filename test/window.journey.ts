@@ -10,6 +10,7 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { packagedVersion } from '../tools/build.ts';
 import { processesOf } from '../tools/processes.ts';
+import { until } from '../tools/until.ts';
 
 const EMPTY_DRAFT = { to: [], cc: [], bcc: [], subject: '', body: '' };
 const MENU_BAR_HEIGHT = "getComputedStyle(document.documentElement).getPropertyValue('--runtime-menu-height')";
@@ -194,3 +195,41 @@ test('a packaged start refuses a debugger and obeys no foreign code in its envir
   assert.match(misled.stderr, /^The browser [^\n]+ did not start/);
   assert.equal(existsSync(mark), false);
 });
+
+/** Speaks as a browser does that has opened its first window, and knows one command less. */
+const browserWithout = (unknown: string) => `#!${process.execPath}
+const { createReadStream, writeSync } = require('node:fs');
+const say = (message) => writeSync(4, JSON.stringify(message) + '\\0');
+const url = process.argv.find((each) => each.startsWith('--app=')).slice(6);
+let heard = '';
+createReadStream('', { fd: 3 }).on('data', (text) => {
+  const messages = (heard + text).split('\\0');
+  heard = messages.pop();
+  for (const { id, method, sessionId } of messages.map((each) => JSON.parse(each))) {
+    if (method === '${unknown}') say({ id, sessionId, error: { code: -32601, message: "'" + method + "' wasn't found" } });
+    else say({ id, sessionId, result: { product: 'Chrome/999.0' } });
+    if (method !== 'Target.setAutoAttach') continue;
+    say({ method: 'Target.attachedToTarget', params: { sessionId: 'first', targetInfo: { targetId: 'first', url } } });
+  }
+});`;
+
+test.each(['Browser.grantPermissions', 'Emulation.getScreenInfos'])(
+  'a browser without %s ends the start with one sentence, also for somebody who reads no terminal',
+  async (command) => {
+    const programs = join(userData, 'programs');
+    const shown = join(userData, 'shown');
+    mkdirSync(programs);
+    const add = (name: string, source: string) => writeFileSync(join(programs, name), source, { mode: 0o755 });
+    add('chromium', browserWithout(command));
+    add('zenity', `#!/bin/sh\nprintf '%s\\n' "$@" > '${shown}.new' && mv '${shown}.new' '${shown}'`);
+    const env = { PATH: `${programs}:${process.env['PATH']}`, HOME: userData, DISPLAY: ':no-such-display' };
+    const { status, stderr } = spawnSync(process.execPath, [join(packagedVersion(), 'app', 'main', 'main.js')], {
+      env,
+      encoding: 'utf8',
+    });
+    const sentence = `The browser ${join(programs, 'chromium')} can’t do all that Tavren Mail needs to draw its windows: please update it, then start again.`;
+    assert.deepEqual([stderr, status], [`${sentence}\n`, 1]);
+    await until('the sentence is shown', () => existsSync(shown));
+    assert.match(readFileSync(shown, 'utf8'), new RegExp(`--text=${RegExp.escape(sentence)}`));
+  },
+);

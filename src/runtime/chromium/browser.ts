@@ -3,8 +3,9 @@ import { spawn } from 'node:child_process';
 import { accessSync, chmodSync, constants, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Rectangle } from '../desktop.ts';
-import { createConnection, type Connection } from './devtools.ts';
+import { createConnection, LackingError, type Connection } from './devtools.ts';
 import { refusePermissions } from './permissions.ts';
 import { makeTempFolder, removeTempFolder } from './tempFolder.ts';
 
@@ -230,6 +231,8 @@ export interface Browser {
 }
 
 const GRACE_MS = 4000;
+/** A browser that the system's administrator keeps from being worked by others opens, and never answers. */
+const LONGEST_START_MS = 60_000;
 
 /** Where the locale knows only ASCII, the browser would lose every file whose name has other letters. */
 function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
@@ -290,17 +293,22 @@ export function launchBrowser(options: BrowserOptions): Browser {
   void exited.then(() => removeTempFolder(tempLink));
   const connection = createConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   let version = '';
-  const started = (connection.browser.send('Browser.getVersion') as Promise<{ product: string }>).then(
-    ({ product }) => void (version = product.replace(/^\D*/, '')),
-    () => {
+  const answering = Promise.all([
+    connection.browser.send('Browser.getVersion'),
+    // Before any page begins, for the browser keeps to the order. One that does not obey may show none.
+    refusePermissions(connection.browser),
+  ]);
+  const tooLate = wait(LONGEST_START_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('no answer')));
+  const started = Promise.race([answering, tooLate]).then(
+    ([{ product }]) => void (version = product.replace(/^\D*/, '')),
+    (error: unknown) => {
       child.kill();
+      if (error instanceof LackingError) throw error;
       throw new CannotShowWindowsError(
         `The browser ${program}, which draws the windows, did not start: please check that it opens by itself, then start again.`,
       );
     },
   );
-  // Before any page begins, for the browser keeps to the order. One that does not obey may show none.
-  refusePermissions(connection.browser).catch(() => child.kill());
   // Files are saved by the main process, where the user says.
   connection.browser.tell('Browser.setDownloadBehavior', { behavior: 'deny' });
   return {

@@ -10,7 +10,7 @@ import { CannotShowWindowsError, findBrowser, hasDisplay, isProgram, launchBrows
 import { createChannels } from './channels.ts';
 import { installDesktopEntry } from './desktopEntry.ts';
 import { createDialogs, type ShownDialog } from './dialogs.ts';
-import { evaluate, ignoreGone, type Session } from './devtools.ts';
+import { evaluate, ignoreGone, LackingError, type Session } from './devtools.ts';
 import { createDriver, type WindowDriver } from './driver.ts';
 import { createEmitter } from './emitter.ts';
 import { createFirstPlace, type SystemLook } from './firstPlace.ts';
@@ -157,6 +157,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     else if (message.kind === 'key') menus.press(message.press, window);
     else if (message.kind === 'used') lastUsedAt = performance.now();
     else if (message.kind === 'appearance') setAppearance(message);
+    else if (message.kind === 'lacking') lose(new LackingError(message.what));
     // A document that began while the menu changed has the one before.
     else if (message.kind === 'bar' && message.menu !== menus.bar().menu) drawBar(window);
   }
@@ -179,6 +180,13 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     }, 50);
   }
 
+  function lose(error: unknown) {
+    if (quitting) return;
+    sayWhy(error);
+    void quit(1);
+  }
+
+  let program = '';
   const hosts = createHosts({
     isHeadless,
     endsWithLastWindow: platform !== 'darwin' && !isHeadless,
@@ -189,8 +197,9 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
           `${appName} needs a display: please start it from a graphical desktop session.`,
         );
       }
+      program = findBrowser({ platform, env, isPackaged, exists: isProgram });
       return launchBrowser({
-        program: findBrowser({ platform, env, isPackaged, exists: isProgram }),
+        program,
         profileFolder: join(userDataDir, isUnseen === isHeadless ? 'windows' : 'unseen-windows'),
         crashDumpsFolder: options.crashDumpsDir,
         isHeadless: isUnseen,
@@ -226,13 +235,16 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       return created;
     },
     onQuit: () => void quit(),
-    onLost(error) {
-      sayWhy(error);
-      void quit(1);
-    },
+    onLost: lose,
   });
 
-  function sayWhy(reason: unknown) {
+  function sayWhy(error: unknown) {
+    const reason =
+      error instanceof LackingError
+        ? new CannotShowWindowsError(
+            `The browser ${program} can’t do all that ${appName} needs to draw its windows: please update it, then start again.`,
+          )
+        : error;
     const isKnown = reason instanceof CannotShowWindowsError;
     console.error(isKnown ? reason.message : reason);
     if (!isHeadless) sayLastWords(appName, refusedStart(reason, appName, userDataDir), platform, env);

@@ -11,7 +11,7 @@ interface Incoming {
   method?: string;
   params?: Json;
   result?: Json;
-  error?: { message: string };
+  error?: { code: number; message: string };
   sessionId?: string;
 }
 
@@ -35,6 +35,11 @@ export type Connection = ReturnType<typeof createConnection>;
 
 /** Rejects every open request of a target that went away. */
 export class TargetGoneError extends Error {}
+
+/** The browser can't do what it was asked. */
+export class LackingError extends Error {}
+
+const UNKNOWN_COMMAND = -32601;
 
 /** A window that closes while it is asked something needs no answer. */
 export function ignoreGone(error: unknown) {
@@ -86,8 +91,10 @@ export function createConnection(toBrowser: Writable, fromBrowser: Readable) {
     if (message.id !== undefined) {
       const request = waiting.get(message.id);
       waiting.delete(message.id);
-      if (message.error) request?.fail(new Error(`${request.method}: ${message.error.message}`));
-      else request?.done(message.result);
+      if (message.error) {
+        const Failure = message.error.code === UNKNOWN_COMMAND ? LackingError : Error;
+        request?.fail(new Failure(`${request.method}: ${message.error.message}`));
+      } else request?.done(message.result);
       return;
     }
     const { method = '', params } = message;

@@ -4,6 +4,7 @@
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import { CannotShowWindowsError, type Browser } from './browser.ts';
+import { LackingError } from './devtools.ts';
 import type { Windows } from './windows.ts';
 
 export interface Host {
@@ -94,7 +95,7 @@ export function createHosts(ports: HostPorts) {
         watch(host);
         return host;
       } catch (error) {
-        if (error instanceof CannotShowWindowsError) failure = error;
+        if (error instanceof CannotShowWindowsError || error instanceof LackingError) failure = error;
         await host.browser.end();
       }
     }

@@ -22,6 +22,8 @@ export type ShellMessage =
   | { kind: 'used' }
   /** Somebody clicks or types into a page that is covered. `key` as a keyboard event has it, unless it is part of a shortcut. */
   | { kind: 'covered'; key?: string }
+  /** The browser's scripts know less than the bridge needs. */
+  | { kind: 'lacking'; what: string }
   /** The menu bar that the document started with. */
   | { kind: 'bar'; menu: number }
   | {
@@ -74,6 +76,7 @@ export function installShell(makeMenuView: typeof createMenuView, keyOf: typeof 
   const tell = (message: ShellMessage) => post(JSON.stringify(message));
   const isMac = seed.platform === 'darwin';
   const isTop = window.top === window;
+  if (!('fromBase64' in Uint8Array)) tell({ kind: 'lacking', what: 'Uint8Array.fromBase64' });
 
   const listening: (() => void)[] = [];
   function listen<Name extends keyof WindowEventMap>(

@@ -1,5 +1,6 @@
 /** What one browser has open: its pages attach here, are told apart and go to whoever asked for them. */
 import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Display } from '../desktop.ts';
 import { CannotShowWindowsError, type Browser, type FirstWindow } from './browser.ts';
 import type { Json, Session } from './devtools.ts';
@@ -27,6 +28,8 @@ export interface TargetPorts {
 }
 
 const OPEN_TIMEOUT_MS = 15_000;
+/** A browser that has just begun may have much to read first. */
+const LONGEST_FIRST_MS = 60_000;
 const FIRST_WINDOW = 'first-window';
 
 const placeSwitches = ({ size, position }: Place) => [
@@ -178,10 +181,10 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   }
 
   if (browser.hasFirstWindow) {
-    await Promise.race([firstAttached.promise, browser.exited]);
+    await Promise.race([firstAttached.promise, browser.exited, wait(LONGEST_FIRST_MS, undefined, { ref: false })]);
     if (!spare) {
       throw new CannotShowWindowsError(
-        'The browser, which draws the windows, ended before it had opened one: please check that it opens by itself, then start again.',
+        'The browser, which draws the windows, has opened none: please check that it opens by itself, then start again.',
       );
     }
   }
