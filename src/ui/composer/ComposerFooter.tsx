@@ -2,6 +2,7 @@
 import { useState, type ReactNode } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
 import { Menu, type MenuEntry } from '../design/Menu.tsx';
+import type { LetterStanding } from './letterStanding.ts';
 import { readTemplates, type Template } from './templatesModel.ts';
 import { SendLaterMenu } from './SendLaterMenu.tsx';
 
@@ -11,8 +12,7 @@ export interface ComposerFooterProps {
   hint: string | null;
   canSend: boolean;
   isDisabled: boolean;
-  /** Why it can only leave at once. */
-  laterProblem?: string | undefined;
+  road: LetterStanding['road'];
   onAttach(): void;
   onTemplate(templateId: string): void;
   onToggleFormat(): void;
@@ -25,6 +25,12 @@ export interface ComposerFooterProps {
   onReview(): void;
   onSendLater(time: Date): void;
 }
+
+/** Why a letter can only leave at once. */
+const NO_LATER: Partial<Record<LetterStanding['road'], string>> = {
+  cloud: 'The Tavren cloud sends at once, and can’t keep a message for later',
+  domain: 'From your domain a message leaves at once, and can’t be kept for later',
+};
 
 export function ComposerFooter(props: ComposerFooterProps) {
   const { isPlain, hint, canSend, isDisabled } = props;
@@ -76,7 +82,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
         )}
         <SendLaterMenu
           isDisabled={!canSend}
-          problem={props.laterProblem}
+          problem={NO_LATER[props.road]}
           onSchedule={props.onSendLater}
           onSendNow={props.onReview}
         />

@@ -17,6 +17,7 @@ import { moveFocus } from '../../focus.ts';
 import type { RecipientChip, RecipientKind } from '../draft.ts';
 import { parseRecipients, recipientText } from '../model/recipients.ts';
 import { focusChip, RecipientChips } from './RecipientChips.tsx';
+import { isUnfinished, meaningInRecipients } from './recipientKeys.ts';
 import { SuggestionList } from './SuggestionList.tsx';
 import { filterAddressableSuggestions, isNamed, resolveSuggestionForChip, suggestionText } from './suggestions.ts';
 
@@ -39,18 +40,8 @@ export interface RecipientFieldProps {
 const ASKS_AFTER_MS = 120;
 const SHORTEST_QUESTION = 2;
 const MOST_SUGGESTIONS = 6;
-const SEPARATORS: ReadonlySet<string> = new Set([',', ';']);
 
 const askAddressBook = (q: string, limit: number) => getBridge().live.recipients({ q, limit });
-
-/** A comma within a quoted name belongs to the name. */
-const isInQuotes = (text: string) => (text.match(/"/g)?.length ?? 0) % 2 === 1;
-
-/** No address yet, but perhaps the beginning of one, or of a name. */
-function isUnfinished(text: string): boolean {
-  const [first, second] = parseRecipients(text);
-  return first !== undefined && !first.valid && second === undefined;
-}
 
 export function RecipientField({
   kind,
@@ -153,32 +144,44 @@ export function RecipientField({
     moveFocus(inputRef.current);
   };
 
-  const pressInList = ({ key }: KeyboardEvent): boolean => {
-    const count = suggestions.length;
-    if (key === 'ArrowDown') highlight((highlighted + 1) % count);
-    else if (key === 'ArrowUp') highlight(highlighted <= 0 ? count - 1 : highlighted - 1);
-    else if (key === 'Escape') dismiss(text);
-    else return false;
-    return true;
-  };
   const press = (event: KeyboardEvent<HTMLInputElement>) => {
-    const { key, ctrlKey, metaKey, altKey, currentTarget: input } = event;
-    if (ctrlKey || metaKey || altKey) return;
-    const isAtStart = input.selectionStart === 0 && input.selectionEnd === 0;
-    if (isOpen && pressInList(event)) {
-      // Escape would close the composer as well.
-      event.stopPropagation();
-    } else if (key === 'Enter' || (SEPARATORS.has(key) && !isInQuotes(text))) {
-      if (key === ',' && isUnfinished(text)) setEnded({ words: text.trim(), count: chips.length + 1 });
-      commit();
-    } else if (key === 'Tab') {
-      // It goes on to the next field.
-      return commit();
-    } else if (key === 'Backspace' && text === '' && chips.length > 0) {
-      remove(chips.length - 1);
-    } else if (key === 'ArrowLeft' && isAtStart && chips.length > 0) {
-      focusChip(peopleRef.current, chips.length - 1);
-    } else return;
+    const { selectionStart, selectionEnd } = event.currentTarget;
+    const meaning = meaningInRecipients(event, {
+      text,
+      isCaretAtStart: selectionStart === 0 && selectionEnd === 0,
+      hasRecipients: chips.length > 0,
+      isOffering: isOpen,
+    });
+    switch (meaning) {
+      case null:
+        return;
+      case 'add_and_leave':
+        return commit();
+      case 'next_offer':
+        highlight((highlighted + 1) % suggestions.length);
+        break;
+      case 'offer_before':
+        highlight(highlighted <= 0 ? suggestions.length - 1 : highlighted - 1);
+        break;
+      case 'dismiss_offers':
+        dismiss(text);
+        // The composer would close as well.
+        event.stopPropagation();
+        break;
+      case 'add_surname':
+        setEnded({ words: text.trim(), count: chips.length + 1 });
+        commit();
+        break;
+      case 'add':
+        commit();
+        break;
+      case 'remove_last':
+        remove(chips.length - 1);
+        break;
+      case 'go_to_last':
+        focusChip(peopleRef.current, chips.length - 1);
+        break;
+    }
     event.preventDefault();
   };
   const paste = (event: ClipboardEvent) => {
