@@ -35,7 +35,7 @@ test('lives as long as its input, answers what it cannot do, and says why it ref
   assert.deepEqual([stranger.code, stranger.errorOutput.includes('store key unavailable')], [77, true]);
 
   const store = openKeyed(path, KEY);
-  store.exec('UPDATE schema_meta SET version = 14');
+  store.exec('UPDATE schema_meta SET version = version + 1');
   store.close();
   const old = await new EngineProcess(path).refusal();
   assert.deepEqual([old.code, old.errorOutput.includes('newer Tavren Mail')], [78, true]);

@@ -15,6 +15,7 @@ import {
 import type { LetterName } from '../src/engine/events.ts';
 import { encodeJsonFrame, FrameDecoder } from '../src/engine/frames.ts';
 import { engineNotice, MAIL_STORE_REBUILDING_NEEDLE, offlineQueueDamagedMessage } from '../src/engine/notices.ts';
+import { QUEUE_FILE } from '../src/engine/storeFiles.ts';
 import { createEventFiles } from './calendars/eventFiles.ts';
 import { systemClock, type Clock } from './system/clock.ts';
 import { createEngine, type RunningEngine } from './engine.ts';
@@ -28,7 +29,6 @@ import { writeAllSurvivors } from './survivors.ts';
 /** Shorter than the main process waits before it ends the engine by force. */
 const FAREWELL_MS = 1500;
 
-const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
 const queuePath = (storePath: string) => join(dirname(storePath), QUEUE_FILE);
 
 /** `script` is the program itself, for the threads that it starts. */

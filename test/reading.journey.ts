@@ -261,7 +261,7 @@ test('a store of another version, and one with a damaged row, say so while the a
       `UPDATE thread SET importance = 'normal'`,
       /expected one of .*high/,
     ],
-    [`UPDATE schema_meta SET version = 14`, '', /schema version mismatch \(db=14, client=13\)/],
+    ['UPDATE schema_meta SET version = version + 1', '', /schema version mismatch/],
   ];
   for (const [sql, undo, reason] of damages) {
     const change = (text: string) => {

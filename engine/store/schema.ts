@@ -4,10 +4,9 @@
  * are a contract with it, and a change to one is a new `SCHEMA_VERSION`, which the step of that change writes into `schema_meta`. The rest
  * is the engine's own. `layout.ts` tells how a table is changed.
  */
+import { SCHEMA_VERSION } from '../../src/engine/storeFiles.ts';
 import type { Layout } from './layout.ts';
 import { unlearnPosedNames } from './posedNames.ts';
-
-export const SCHEMA_VERSION = 13;
 
 export const SCHEMA = `
   CREATE TABLE schema_meta (id INTEGER PRIMARY KEY, version INTEGER NOT NULL);

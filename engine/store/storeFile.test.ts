@@ -8,6 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
 import { afterEach, beforeEach, test } from 'vitest';
+import { SCHEMA_VERSION } from '../../src/engine/storeFiles.ts';
 import { disagreements } from './disagreements.ts';
 import { latestLayout } from './layout.ts';
 import { openKeyed } from './open.ts';
@@ -93,8 +94,8 @@ const found: { name: string; before: () => void; outcome: unknown }[] = [
   { name: 'an unfounded suspicion changes nothing', before: () => (makeStore(), suspectDamage(path)), outcome: same },
   {
     name: 'a newer store is left alone',
-    before: () => (makeStore(), withStore((db) => db.exec('UPDATE schema_meta SET version = 14'))),
-    outcome: `too_new schema 14.${latestLayout(STORE_LAYOUT)}`,
+    before: () => (makeStore(), withStore((db) => db.exec('UPDATE schema_meta SET version = version + 1'))),
+    outcome: `too_new schema ${SCHEMA_VERSION + 1}.${latestLayout(STORE_LAYOUT)}`,
   },
   {
     name: 'a file with tables of somebody else makes room',
@@ -128,7 +129,7 @@ test('a place that cannot be reached is a trouble that passes', () => {
 test('a plain store is encrypted in place, in the format of SQLCipher 4', () => {
   const plain = new Database(path);
   plain.pragma('journal_mode = WAL');
-  plain.exec(`${SCHEMA} INSERT INTO schema_meta VALUES (1, 13); PRAGMA user_version = ${latestLayout(STORE_LAYOUT)};
+  plain.exec(`${SCHEMA} INSERT INTO schema_meta VALUES (1, ${SCHEMA_VERSION}); PRAGMA user_version = ${latestLayout(STORE_LAYOUT)};
     INSERT INTO account_settings VALUES ('acc:me', '{"signature_html":"Regards"}')`);
   plain.close();
   assert.deepEqual(open(), same);

@@ -21,12 +21,12 @@ import {
 import { basename, dirname, join } from 'node:path';
 // oxlint-disable-next-line import/default -- its types hide the default export
 import Database from 'better-sqlite3-multiple-ciphers';
-import { SURVIVORS_SUFFIX } from '../../src/engine/survivors.ts';
+import { SCHEMA_VERSION, SURVIVORS_SUFFIX } from '../../src/engine/storeFiles.ts';
 import { bringUpToDate, latestLayout, layoutOf, type Layout } from './layout.ts';
 import { applyKey, openKeyed, type KeyedDatabase } from './open.ts';
 import { isLostToEveryKey } from './pages.ts';
 import { salvage } from './salvage.ts';
-import { SCHEMA_VERSION, STORE_LAYOUT } from './schema.ts';
+import { STORE_LAYOUT } from './schema.ts';
 
 export type StoreRefusal = 'key_refused' | 'too_new' | 'unavailable';
 

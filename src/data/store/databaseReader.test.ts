@@ -8,6 +8,7 @@ import { afterAll, beforeAll, test } from 'vitest';
 import { EXAMPLE_ACCOUNT as ADA, writeExampleStore } from '../../../tools/exampleStore.ts';
 import { createEncryptedStoreWriter, keyringFor } from '../../../tools/storeWriter.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
+import { SCHEMA_VERSION } from '../../engine/storeFiles.ts';
 import type { ThreadListScope, ThreadListSort, ThreadQueryOptions, ThreadView } from '../threadLists.ts';
 import { DatabaseReader } from './databaseReader.ts';
 import { DatabaseNotInitialisedError } from './storeConnection.ts';
@@ -344,11 +345,13 @@ test('tells a store that is still to come from one that cannot be read', () => {
   writeFileSync(path('empty'), '');
   assert.throws(open('empty'), notYet('no schema_meta table yet'));
   const db = writeExampleStore(path('version'), []);
-  for (const version of [12, 14, 999]) {
+  for (const version of [SCHEMA_VERSION - 1, SCHEMA_VERSION + 1, 999]) {
     db.exec(`UPDATE schema_meta SET version = ${version}`);
     assert.throws(
       open('version'),
-      new RegExp(`schema version mismatch \\(db=${version}, client=13\\) — refusing to read a foreign layout`),
+      new RegExp(
+        `schema version mismatch \\(db=${version}, client=${SCHEMA_VERSION}\\) — refusing to read a foreign layout`,
+      ),
     );
   }
   db.exec('DELETE FROM schema_meta');

@@ -16,8 +16,6 @@ import {
 import type { ThreadRefs } from '../readerPort.ts';
 import { FILING_STATES, type SendSubmissionRecord } from '../sendJournal.ts';
 
-export const SCHEMA_VERSION = 13;
-
 export const THREAD_COLUMNS = [
   'thread_id',
   'account_id',

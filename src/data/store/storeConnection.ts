@@ -1,6 +1,6 @@
 /** A read-only connection to the engine's encrypted store. It exists only once key and layout have proved right. */
 import Database from 'better-sqlite3-multiple-ciphers';
-import { SCHEMA_VERSION } from './rows.ts';
+import { SCHEMA_VERSION } from '../../engine/storeFiles.ts';
 
 export type DbFileState = 'absent' | 'empty' | 'plaintext' | 'encrypted';
 

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { SCREENSHOTS_FOLDER } from '../diag/screenshots.ts';
 import { ATTACHMENT_CACHE_FOLDER } from '../attachments/attachmentCache.ts';
-import { QUEUE_FILE } from '../secrets/encryptedMail.ts';
+import { QUEUE_FILE } from '../../engine/storeFiles.ts';
 
 const IMPORT_CHECKPOINTS_FOLDER = 'import-checkpoints';
 

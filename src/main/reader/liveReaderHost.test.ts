@@ -82,7 +82,7 @@ test('a store that cannot be opened is a failure with its reason, never an empty
     [/could not be opened: file is not a database/, () => writeFileSync(dbPath, 'no database'.repeat(1000))],
     [
       /could not be opened: DatabaseReader: schema version mismatch/,
-      () => writeExampleStore(dbPath, []).exec('UPDATE schema_meta SET version = 14').close(),
+      () => writeExampleStore(dbPath, []).exec('UPDATE schema_meta SET version = version + 1').close(),
     ],
   ];
   for (const [reason, make] of broken) {

@@ -1,10 +1,8 @@
 /**
- * What a profile holds beside the mail store that only the store's key opens. As long as any of it is there, no new key is made:
+ * What the main process keeps in a profile that only the store's key opens. As long as any of it is there, no new key is made:
  * nobody could read it any more.
  */
 
-/** What the engine keeps for the case that the store is lost. */
-export const QUEUE_FILE = 'tavren-mail-opqueue.sqlite';
 /** What each message is about, for the search by meaning. */
 export const EMBEDDINGS_FILE = 'tavren-mail-embeddings.sqlite';
 
