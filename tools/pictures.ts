@@ -54,7 +54,7 @@ try {
   await application.press('Space');
   await application.goTo('Trust this certificate');
   await application.press('Enter', 'Enter');
-  await application.untilShown('authentication failed');
+  await application.untilShown('doesn’t accept this username and password');
   await draw('wrong-password');
   await application.type(first.imap.password);
   await application.press('Enter');
@@ -90,6 +90,8 @@ try {
   await application.untilShown('Connected');
   await draw('mailboxes');
   await server.stop();
+  await application.goTo('Open mail');
+  await application.press('Enter');
   await application.untilShown('Working offline', { withinMs: 60_000 });
   await draw('working-offline');
   console.log(`Saved the pictures in ${folder}.`);
