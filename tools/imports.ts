@@ -227,7 +227,9 @@ export function forbiddenImports(root: string): string[] {
     const faults: string[] = [];
     const program = orderOf(path);
     if (program && placeIn(program, path) < 0) {
-      return [`${path}: has no place in ORDERS of tools/imports.ts. Give its folder one, or put it into one that has`];
+      return [
+        `${path}: has no place in ORDERS of tools/imports.ts. Name its folder there, or move it into one that is named`,
+      ];
     }
     for (const match of text.matchAll(IMPORT)) {
       const wanted = match[1] ?? match[2] ?? match[3] ?? '';
@@ -252,7 +254,8 @@ export function forbiddenImports(root: string): string[] {
         faults.push(`${path}: the engine shares only its wire records, not ${target}`);
       } else if (area === 'main' && target.startsWith('src/runtime/chromium/') && path !== 'src/main/main.ts') {
         faults.push(`${path}: only the start-up file names the host; use src/runtime/desktop.ts`);
-      } else if (!isTest && area === targetArea) {
+      } else if (area === targetArea && !isTest) {
+        // A test may bring together what lies in whatever order.
         const fault = faultInOrder(path, target);
         if (fault) faults.push(fault);
       }
