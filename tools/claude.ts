@@ -34,7 +34,6 @@ export async function startClaude() {
   await mock.start();
   const [key, setupToken] = ['sk-ant-api03-of-this-test', 'sk-ant-oat01-of-this-test'];
   const asked: ClaudeQuestion[] = [];
-  let isSilent = false;
 
   const door = createServer((request, response) => {
     void text(request).then((body) => {
@@ -49,7 +48,6 @@ export async function startClaude() {
         messages: { content: string }[];
       };
       asked.push({ headers, model, system, prompt: messages[0]!.content });
-      if (isSilent) return;
       if (headers['x-api-key'] !== key && headers.authorization !== `Bearer ${setupToken}`) {
         response.writeHead(401, { 'content-type': 'application/json' });
         response.end('{"type":"error","error":{"type":"authentication_error","message":"invalid x-api-key"}}');
@@ -78,8 +76,6 @@ export async function startClaude() {
     setupToken,
     asked,
     says,
-    /** Takes questions and never answers. */
-    fallSilent: (silent = true) => void (isSilent = silent),
     async close() {
       door.closeAllConnections();
       door.close();

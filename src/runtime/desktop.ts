@@ -168,9 +168,7 @@ export interface AppWindow {
   isDestroyed(): boolean;
   isFocused(): boolean;
   isVisible(): boolean;
-  isMinimized(): boolean;
   bounds(): Rectangle;
-  setTitle(title: string): void;
   openDevTools(): void;
   closeDevTools(): void;
   /** For the next start: the main window then opens in this colour, until its page has painted. */
@@ -356,7 +354,6 @@ export interface SystemShell {
   openExternal(url: string): Promise<void>;
   /** The operating system's refusal as text, or the empty string. */
   openPath(path: string): Promise<string>;
-  showItemInFolder(path: string): void;
 }
 
 /**

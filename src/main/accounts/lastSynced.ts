@@ -61,8 +61,6 @@ export class LastSyncedStore implements LastSyncedPort {
   }
 }
 
-export type SyncTimes = ReturnType<typeof createSyncTimes>;
-
 /** Joins the times of this run with those of earlier ones; the newest counts. */
 export interface SyncTimesPorts {
   stored?: LastSyncedPort | undefined;

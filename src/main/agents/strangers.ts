@@ -25,8 +25,6 @@ export interface Stranger {
   turn: Promise<unknown>;
 }
 
-export type Strangers = ReturnType<typeof createStrangers>;
-
 export function createStrangers({ now, delay }: StrangersPorts) {
   let inARow = 0;
   /** Each minute forgets one. */

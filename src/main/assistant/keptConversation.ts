@@ -34,8 +34,6 @@ export interface KeptConversationPorts {
   signIn: Pick<CloudSignIn, 'isSignedOut' | 'person'>;
 }
 
-export type KeptConversation = ReturnType<typeof createKeptConversation>;
-
 export function createKeptConversation({ userData, seal, signIn }: KeptConversationPorts) {
   const folder = createSealedFolder(join(userData, 'assistant-chat'), seal);
   const listeners: (() => void)[] = [];

@@ -167,8 +167,6 @@ export interface ToolStreamPorts {
   tools: Pick<MailToolRunner, 'execute'>;
 }
 
-export type ToolStream = ReturnType<typeof createToolStream>;
-
 export function createToolStream({ baseUrl, fetch, ask, tools }: ToolStreamPorts) {
   const log = (line: string) => console.warn(`[tavren-mail][surface] ${line}`);
   let clients: SurfaceStreamClient[] = [];

@@ -81,8 +81,6 @@ const nameOf = (channel: string) =>
     .replace(/^platform-?/, 'cloud-')
     .replaceAll(/(?<=[a-z])(?=[A-Z])/g, '-') as Code;
 
-export type ToldFailures = ReturnType<typeof createToldFailures>;
-
 export function createToldFailures(log: FailureLog) {
   /** What the engine still has to answer, by the number that a page waits for. */
   const awaited = new Map<number, Code | (typeof EXECUTABLE_TASK_OPS)[number]>();

@@ -25,8 +25,6 @@ export interface CrashUploadControlPorts {
 }
 
 export type CrashUploadState = Omit<CrashReportingState, 'disclosure'>;
-export type CrashUploadControl = ReturnType<typeof createCrashUploadControl>;
-
 export function createCrashUploadControl({
   userDataDir,
   reporter,

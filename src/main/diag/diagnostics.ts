@@ -44,8 +44,6 @@ const LONGEST_LINE = 8192;
 const cut = (text: string) =>
   text.length > LONGEST_LINE ? `${Buffer.from(text.slice(0, LONGEST_LINE)).toString()}…` : text;
 
-export type Diagnostics = ReturnType<typeof createDiagnostics>;
-
 export function createDiagnostics(ports: DiagnosticsPorts) {
   const { admission, env } = ports;
   const { isPackaged, paths } = ports.desktop;

@@ -23,8 +23,6 @@ export interface DomainSendingPorts
   untilSettled<Answer>(send: Promise<Answer>): Promise<Answer>;
 }
 
-export type DomainSending = ReturnType<typeof createDomainSending>;
-
 export function createDomainSending(ports: DomainSendingPorts) {
   const { desktop, env, version, letters, outbox, gate, ledger, untilSettled } = ports;
   const { userData } = desktop.paths;

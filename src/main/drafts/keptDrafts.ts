@@ -32,8 +32,6 @@ export interface KeptDraftsPorts {
   wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
 }
 
-export type KeptDrafts = ReturnType<typeof createKeptDrafts>;
-
 export function createKeptDrafts({ userData, seal, now, wasHandedOver }: KeptDraftsPorts) {
   const folder = join(userData, KEPT_DRAFTS_FOLDER);
   const pathOf = (name: string) => join(folder, name);

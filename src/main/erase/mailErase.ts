@@ -62,8 +62,6 @@ const toName = ({ accountId, draftId }: Pick<ComposerDraftSnapshot, 'accountId' 
   draft_id: draftId,
 });
 
-export type MailErase = ReturnType<typeof createMailErase>;
-
 export function createMailErase(ports: MailErasePorts) {
   const { desktop, engine, reader, semanticSearch, letters, pendingSends, outbox, drafts, publish } = ports;
   const { supervisor, storeKey, storePath } = engine;

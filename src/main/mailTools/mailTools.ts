@@ -13,8 +13,6 @@ export interface MailToolsPorts extends Omit<ExecutorPorts, 'killSwitch'> {
   userData: string;
 }
 
-export type MailTools = ReturnType<typeof createMailTools>;
-
 export function createMailTools({ env, userData, ...ports }: MailToolsPorts) {
   const killSwitch: MailKillSwitch = { isKilled: () => isAgentKillSwitchOn({ env, userDataDir: userData }) };
   const load = async () => (await import('./executors.ts')).createExecutors({ ...ports, killSwitch });

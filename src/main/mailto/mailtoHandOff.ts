@@ -29,8 +29,6 @@ export interface MailtoHandOffPorts {
   focusWindow(): void;
 }
 
-export type MailtoHandOff = ReturnType<typeof createMailtoHandOff>;
-
 export function createMailtoHandOff({ page, focusWindow }: MailtoHandOffPorts) {
   let isWindowReady = false;
   let pendingMailtoUrls: string[] = [];

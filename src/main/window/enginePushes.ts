@@ -23,8 +23,6 @@ export interface EnginePushPorts {
 const isToldByUs = (event: EngineEvent) =>
   event.event === 'account_state' && isPlatformShapedAccountId(event.account_id);
 
-export type EnginePushes = ReturnType<typeof createEnginePushes>;
-
 export function createEnginePushes({ engine, mainWindow, platformRowGate, observe }: EnginePushPorts) {
   let enginePublisherUnsub: Unsubscribe = () => {};
   const syncReports = createSyncReports(Date.now);

@@ -3,7 +3,6 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, test } from 'vitest';
-import { runProgram } from './programs.ts';
 import { createSystemShell } from './systemShell.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tavren-opener-'));
@@ -15,7 +14,7 @@ function openWith(script: string): Promise<string> {
   writeFileSync(opener, `#!/bin/sh\n${script}\n`);
   chmodSync(opener, 0o755);
   const env = { PATH: '/nowhere', TAVREN_USER_PATH: `${folder}:/usr/bin:/bin` };
-  return createSystemShell({ platform: 'linux', env, run: runProgram }).openPath(folder);
+  return createSystemShell({ platform: 'linux', env }).openPath(folder);
 }
 
 test('opening is answered once the application runs, and a refusal is told', async () => {
@@ -27,7 +26,7 @@ test('opening is answered once the application runs, and a refusal is told', asy
   assert.equal(await openWith('exit 3'), 'The system knows no application for it');
   rmSync(join(folder, 'xdg-open'));
   const env = { PATH: folder };
-  const shell = createSystemShell({ platform: 'linux', env, run: runProgram });
+  const shell = createSystemShell({ platform: 'linux', env });
   await assert.rejects(
     shell.openExternal('https://example.org/'),
     /"xdg-open", which opens links and files, is missing/,

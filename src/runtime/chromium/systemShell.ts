@@ -1,6 +1,5 @@
 /** Hands addresses and files to the operating system, and asks it who handles a scheme. */
 import { existsSync } from 'node:fs';
-import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ProtocolClients, SystemShell } from '../desktop.ts';
 import { startProgram, type RunProgram } from './programs.ts';
@@ -20,7 +19,7 @@ export function openerFor(platform: NodeJS.Platform, target: string): [program: 
   return ['xdg-open', [target]];
 }
 
-export function createSystemShell({ platform, env, run }: SystemPorts): SystemShell {
+export function createSystemShell({ platform, env }: Omit<SystemPorts, 'run'>): SystemShell {
   // The packaged program's launcher narrows the search path; the user's own applications need all of it.
   const userEnv = { ...env, PATH: env['TAVREN_USER_PATH'] ?? env['PATH'] };
 
@@ -47,27 +46,7 @@ export function createSystemShell({ platform, env, run }: SystemPorts): SystemSh
       if (!existsSync(path)) return 'The file is not there any more';
       return open(platform === 'win32' ? path : pathToFileURL(path).href);
     },
-    showItemInFolder(path) {
-      if (platform === 'darwin') void run('open', ['-R', path]);
-      else if (platform === 'win32') void run('explorer.exe', [`/select,${path}`]);
-      else void showInLinuxFolder(path);
-    },
   };
-
-  async function showInLinuxFolder(path: string) {
-    const call = [
-      '--session',
-      '--dest',
-      'org.freedesktop.FileManager1',
-      '--object-path',
-      '/org/freedesktop/FileManager1',
-    ];
-    const items = JSON.stringify([pathToFileURL(path).href]);
-    const method = ['--method', 'org.freedesktop.FileManager1.ShowItems', items, ''];
-    const { exitCode } = await run('gdbus', ['call', ...call, ...method], { timeoutMs: OPEN_TIMEOUT_MS });
-    // Without such a file manager the folder itself is the next best.
-    if (exitCode !== 0) await open(pathToFileURL(dirname(path)).href);
-  }
 }
 
 /**

@@ -43,8 +43,6 @@ export const firstWindow = (profileFolder: string, place: Place): FirstWindow =>
   bounds: { x: 40, y: 40, ...place.position, width: place.size.width, height: place.size.height },
 });
 
-export type Targets = Awaited<ReturnType<typeof createTargets>>;
-
 export async function createTargets(browser: Browser, ports: TargetPorts) {
   const { connection } = browser;
   const opening = new Map<string, (target: Target) => void>();

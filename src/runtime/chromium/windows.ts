@@ -166,11 +166,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
       isDestroyed: () => isDestroyed,
       isFocused: () => isFocused,
       isVisible: () => !isDestroyed && !isMinimized,
-      isMinimized: () => isMinimized,
       bounds: () => bounds,
-      setTitle(text) {
-        page.contents.runScript(`document.title = ${JSON.stringify(text)}`).catch(ignoreGone);
-      },
       openDevTools() {
         const opening = targets.browser.send('Target.openDevTools', { targetId: target?.targetId });
         devTools = opening.then(

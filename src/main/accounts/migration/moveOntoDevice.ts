@@ -44,8 +44,6 @@ export interface MoveOntoDevicePorts {
   onHidden(platformId: AccountId, standaloneId: AccountId): void;
 }
 
-export type MoveOntoDevice = ReturnType<typeof createMoveOntoDevice>;
-
 export function createMoveOntoDevice(ports: MoveOntoDevicePorts) {
   const { settings, inventory, identities, signIns, engine, cloud, letters, moveChoices, onHidden } = ports;
   const store = new AccountMigrationStore(settings);

@@ -33,8 +33,6 @@ export interface StandaloneConnectorPorts {
 const ALREADY_CONNECTED = 'This mailbox is already connected.';
 const NOT_KEPT = 'The sign-in could not be kept on this device, so the mailbox was not connected.';
 
-export type StandaloneConnector = ReturnType<typeof createStandaloneConnector>;
-
 export function createStandaloneConnector(ports: StandaloneConnectorPorts) {
   const { consent, native, identities, tokens, keepRefusal, engine, onConnected, discard, warn } = ports;
   const rounds = new Map<AccountId, AbortController>();
