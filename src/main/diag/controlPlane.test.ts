@@ -137,7 +137,7 @@ test('whoever sends requests behind one another without waiting is not heard out
   flood.on('error', () => {});
   flood.resume().write('GET /health HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(1000));
   await once(flood, 'close');
-  assert.equal(notes.filter((line) => line.includes('401')).length, 1);
+  assert.equal(notes.filter((line) => line.includes('→ 401')).length, 1);
 });
 
 test('the token never goes where a link leads that somebody has put in its place', async () => {
