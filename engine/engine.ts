@@ -1,6 +1,7 @@
 /** Puts the engine's parts together and answers its commands. */
 import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+import { createFailureLog } from '../src/engine/failureLog.ts';
 import { UNFINISHED } from '../src/engine/failures.ts';
 import { isLongTask } from '../src/engine/tasks.ts';
 import { createAccountFamily } from './commands/accounts.ts';
@@ -91,6 +92,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     checkpoints,
     ...clock,
     log,
+    failures: createFailureLog(log, clock.now),
   };
   if (ports.hasLostDrafts) restoreLostDrafts(parts);
   // Accounts need the engine and the engine its accounts: they meet here, before the first command.

@@ -10,6 +10,7 @@ import type { ImapFlow } from 'imapflow';
 import type { AccountConfig, SendAsIdentityWire } from '../src/engine/accounts.ts';
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
+import type { FailureLog } from '../src/engine/failureLog.ts';
 import type { ServerFailureKind, ServerFailureWords } from '../src/engine/failures.ts';
 import type { WellKnownRole } from '../src/engine/mail.ts';
 import type { LocalRules } from './rules/localRules.ts';
@@ -139,6 +140,8 @@ export interface Engine extends Clock {
   checkpoints: Pick<Checkpoints, 'run' | 'settled'>;
   /** One line on the error output. Fixed texts only: no mail, address, secret or protocol line. */
   log(line: string): void;
+  /** For whatever does not work: it writes into the same log. */
+  failures: FailureLog;
 }
 
 /** Answers one command with its reply event. A throw becomes `task_result` with ok false. */

@@ -2,8 +2,10 @@
  * Imports mail from files into an account's folder "Imported". One run an account; it can be cancelled at any moment,
  * and a later run of the same source passes over what is here already.
  */
+import { constants } from 'node:os';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { EventOf } from '../../src/engine/events.ts';
+import type { Code } from '../../src/engine/failureLog.ts';
 import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 import { createImportedMail, type LocalMessage } from './importedMail.ts';
@@ -163,7 +165,9 @@ export function createImportFamily(engine: Engine): CommandFamily {
           await work;
           return taskResult(request_id);
         } catch (error) {
-          return taskResult(request_id, cancelling.signal.aborted ? 'The import was cancelled.' : reasonOf(error));
+          if (cancelling.signal.aborted) return taskResult(request_id, 'The import was cancelled.');
+          engine.failures.note('import', [systemCode(error)], account_id);
+          return taskResult(request_id, reasonOf(error));
         } finally {
           runs.delete(account_id);
         }
@@ -194,6 +198,13 @@ const REASONS: Record<string, string> = {
   ENOSPC: 'The disk is full.',
   SQLITE_FULL: 'The disk is full.',
 };
+
+/** Such as "ENOENT". */
+function systemCode(error: unknown): Code | 'no_mail_found' | 'broke_off' {
+  if (error instanceof NothingToImport) return 'no_mail_found';
+  const { code = '' } = error as { code?: string };
+  return code in constants.errno ? (code as Code) : 'broke_off';
+}
 
 function reasonOf(error: unknown): string {
   if (error instanceof NothingToImport) return error.message;

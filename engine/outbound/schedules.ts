@@ -132,6 +132,7 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
   function stop(job: JobRow, error: string): void {
     setError.run(error, job.op_id);
     delays.delete(job.op_id);
+    engine.failures.note('scheduled_send', ['not_sent'], job.account_id);
     announce(NOT_SENT);
   }
 

@@ -4,9 +4,8 @@
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureKind, refusedRecipientWarning } from '../../src/engine/failures.ts';
-import { createFailureLog } from '../../src/engine/failureLog.ts';
 import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
-import { ofServerDown } from '../server/failures.ts';
+import { factsOf, ofServerDown } from '../server/failures.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import { digestOfHeader } from '../store/conversations.ts';
 import { ServerFailure, type AccessToken, type AccountSession, type Engine } from '../types.ts';
@@ -55,9 +54,8 @@ export interface SendingPorts {
 export type Sending = ReturnType<typeof createSending>;
 
 export function createSending({ engine, drafts, journal, intents, filing, workOn }: SendingPorts) {
-  const { queue } = engine;
+  const { queue, failures } = engine;
   const underWay = new Map<string, Promise<unknown>>();
-  const failures = createFailureLog(engine.log, engine.now);
   const keyOf = (accountId: string, draftId: string) => `${accountId}\0${draftId}`;
 
   /** Why this draft may not be sent, judged by what is known of earlier sends. */
@@ -105,8 +103,8 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
       else if (result.kind === 'uncertain') failures.note('send', ['may_have_left'], accountId);
       else if (result.kind === 'refused') failures.note('send', ['not_sent', 'refused', result.status], accountId);
       else if (!withdrawal?.aborted) {
-        const { kind = 'stopped', why, status } = result.failure ?? {};
-        failures.note('send', ['not_sent', kind, why, status], accountId);
+        const facts = result.failure ? factsOf(result.failure) : (['stopped'] as const);
+        failures.note('send', ['not_sent', ...facts], accountId);
       }
       return result;
     };

@@ -229,6 +229,10 @@ export function probeKind({ kind, why }: ServerFailure): ProbeFailureKind {
   return why === 'certificate' ? 'certificate' : 'tls';
 }
 
+/** For the log, where "refused" is what a server says. */
+export const factsOf = ({ kind, why, status }: ServerFailure) =>
+  [kind, why === 'refused' ? 'nobody_listens' : why, status] as const;
+
 const ERROR_CLASSES: Record<ServerFailureKind, string> = {
   offline: 'network',
   auth_required: 'auth',

@@ -10,7 +10,7 @@ import { isEnding } from '../oauth/accessToken.ts';
 import { ServerFailure, type AccountSession, type Engine, type MailTokens, type ServerFailureKind } from '../types.ts';
 import { createAccountReader } from './accountReader.ts';
 import { INBOX } from './mailboxReader.ts';
-import { isServerError, networkFailure, toServerFailure } from './failures.ts';
+import { factsOf, isServerError, networkFailure, toServerFailure } from './failures.ts';
 import { connectImap, inMailbox, isAlive, tokenOf, within } from './imapClient.ts';
 import { createLine } from './line.ts';
 import { createSignal } from './signal.ts';
@@ -177,6 +177,7 @@ export function createSession(
     }
     if (isServerError(error)) {
       failure = toServerFailure(error, host);
+      engine.failures.note('mailbox', factsOf(failure), accountId);
       reader.noteFailure(failure);
     } else {
       const { name, message } = error instanceof Error ? error : new Error('unknown');
@@ -323,6 +324,7 @@ export function createSession(
         throw error;
       }
       failures = 0;
+      engine.failures.over('mailbox', accountId);
       for (const { resolve } of waiting) resolve(seen.isWhole);
       for (const listener of lookListeners) listener();
       // What comes but once says nothing about the looks that follow.

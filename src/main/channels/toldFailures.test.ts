@@ -77,7 +77,7 @@ const ANSWERS: [what: string, channel: string, answer: unknown, line: string | u
     'a password that no server took',
     IPC.accountsAdd,
     { ok: false, error: `Incoming mail (IMAP): auth — ${SECRET}` },
-    '[accounts-add][imap][auth]',
+    '[accounts-add][imap-auth]',
   ],
   ['words of which nothing is known', IPC.accountsRemove, { ok: false, error: SECRET }, '[accounts-remove][other]'],
   [
@@ -105,8 +105,8 @@ test('what the engine answers later stands under what was asked for, and what it
   await ask(IPC.accountsStartImport, { accepted: true, requestId: 8 });
   const failed = { event: 'task_result', ok: false, error: `refused: ${SECRET}` };
   for (const request_id of [7, 8, 9]) hear({ ...failed, request_id });
-  const cannotBeRead = { event: 'sync_status', state: { state: 'error', message: `auth_required: ${SECRET}` } };
-  for (const account_id of ['acc:one', 'acc:two']) hear({ ...cannotBeRead, account_id });
+  const withoutPush = { event: 'push_status', state: 'unavailable', message: `push unavailable (${SECRET})` };
+  for (const account_id of ['acc:one', 'acc:two']) hear({ ...withoutPush, account_id });
   hear({ event: 'calendar_sync_status', calendar_account_id: 'cal', state: 'error', error_class: 'auth', status: 401 });
   hear({
     event: 'send_warnings',
@@ -117,8 +117,8 @@ test('what the engine answers later stands under what was asked for, and what it
   assert.deepEqual(lines, [
     '[create-folder][refused]',
     '[accounts-start-import][refused]',
-    '[mailbox-1][auth-required]',
-    '[mailbox-2][auth-required]',
+    '[push-1][other]',
+    '[push-2][other]',
     '[calendars-3][auth][401]',
     '[send][sent-but-not-filed]',
     '[change-given-up-1][archive][not-found]',
@@ -127,23 +127,28 @@ test('what the engine answers later stands under what was asked for, and what it
 
 test('a row of equal failures is one line, and its end another', () => {
   const { clock, hear, lines } = open();
-  const say = (atMinute: number, state: string, message = '') => {
+  const say = (atMinute: number, error_class?: string) => {
     clock.nowMs = atMinute * MINUTE;
-    hear({ event: 'sync_status', account_id: 'acc:one', state: { state, message } });
+    hear({
+      event: 'calendar_sync_status',
+      calendar_account_id: 'cal',
+      state: error_class ? 'error' : 'ok',
+      error_class,
+    });
   };
-  say(0, 'error', 'offline: x');
+  say(0, 'network');
   // It comes back for a moment only.
-  say(0.5, 'idle');
-  for (let minute = 1; minute < 300; minute += 60) say(minute, 'error', 'offline: x');
-  say(300, 'error', 'auth_required: x');
-  say(301, 'error', 'offline: x');
-  say(310, 'idle');
-  say(311, 'idle');
-  say(312, 'error', 'offline: x');
+  say(0.5);
+  for (let minute = 1; minute < 300; minute += 60) say(minute, 'network');
+  say(300, 'auth');
+  say(301, 'network');
+  say(310);
+  say(311);
+  say(312, 'network');
   assert.deepEqual(lines, [
-    '[mailbox-1][offline]',
-    '[mailbox-1][auth-required]',
-    '[mailbox-1][works-again]',
-    '[mailbox-1][offline]',
+    '[calendars-1][network]',
+    '[calendars-1][auth]',
+    '[calendars-1][works-again]',
+    '[calendars-1][network]',
   ]);
 });

@@ -6,7 +6,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import { EXECUTABLE_TASK_OPS, MAILBOX_SETTINGS_COMMANDS } from '../../../bridge/gates.ts';
 import { fieldsOf, isFilledText, isOneOf, textsOf } from '../../../bridge/values.ts';
 import type { EngineEvent, EventOf } from '../../engine/events.ts';
-import { cloudFailureKind, failureKind, isRefusedRecipient, likelyKind } from '../../engine/failures.ts';
+import { cloudFailureKind, failureCause, failureKind, isRefusedRecipient, likelyKind } from '../../engine/failures.ts';
 import { needsNoPush, refusalsIn } from '../../engine/failures.ts';
 import { asCode, type Code, type FailureLog } from '../../engine/failureLog.ts';
 import { noticeKind } from '../../engine/notices.ts';
@@ -15,7 +15,9 @@ import { outcomeOfCloudSend, outcomeOfSend, type SendAnswer, type SendFate } fro
 import type { ChannelHandler, ChannelRegistrar } from '../../runtime/desktop.ts';
 
 /** Somebody has changed their mind, or nothing was to be done. */
-const NO_FAILURES = new Set(['cancelled', 'canceled', 'user_cancelled', 'withdrawn']);
+const NO_FAILURES = new Set(['cancelled', 'canceled', 'user_cancelled', 'withdrawn', 'The import was cancelled.']);
+/** Pages ask for all that there may be, also before any mail is here and where nobody uses the Tavren cloud. */
+const NOTHING_THERE = new Set(['no_jwt', 'no_local_store']);
 
 /** What is certain of a letter. One that may have left is never called unsent. */
 const FATES = {
@@ -58,9 +60,21 @@ function describe(texts: readonly string[]) {
   return facts.some(Boolean) ? facts : (['other'] as const);
 }
 
-/** A mailbox that was not let in names each of its servers. */
+const verdictOf = (server: 'imap' | 'smtp', kind: unknown) => {
+  const code = asCode(kind);
+  return code ? (`${server}_${code}` as Code) : server;
+};
+
+/** Of a mailbox that was tried out each server has its own verdict. */
+const describeLegs = (legs: unknown) =>
+  (Array.isArray(legs) ? legs : [])
+    .map(fieldsOf)
+    .filter(({ status }) => status === 'failed')
+    .map(({ leg, kind }) => verdictOf(leg === 'incoming' ? 'imap' : 'smtp', kind));
+
+/** The same where all that is left of it is a sentence. */
 function describeServers(text: string) {
-  return refusalsIn(text).flatMap(({ server, words }) => [server, asCode(words.split(' ', 1)[0])] as const);
+  return refusalsIn(text).map(({ server, words }) => verdictOf(server, words.split(' ', 1)[0]));
 }
 
 /** What an answer says of its failure. Undefined where it tells of none. */
@@ -68,7 +82,9 @@ function textsOfFailure(answer: unknown): string[] | undefined {
   const fields = fieldsOf(answer);
   // What the engine has answered to a change of a mailbox's settings.
   if (fields['ok'] === true && fields['event']) return textsOfFailure(fields['event']);
-  if (![fields['ok'], fields['accepted'], fields['saved']].includes(false)) return undefined;
+  const isFailure =
+    [fields['ok'], fields['accepted'], fields['saved']].includes(false) || fields['unavailable'] === true;
+  if (!isFailure) return undefined;
   const { code, message } = fieldsOf(fields['rejection']);
   const { refusal, rejectedReason, reason, error, engineMessage, detail } = fields;
   return [refusal, rejectedReason, reason, code, error, engineMessage, detail, message].filter(isFilledText);
@@ -97,6 +113,7 @@ export function createToldFailures(log: FailureLog) {
     const texts = textsOfFailure(answer);
     if (!texts) return log.over(name);
     if (texts.some((text) => NO_FAILURES.has(text))) return;
+    if (channel !== IPC.platformSend && texts.some((text) => NOTHING_THERE.has(text))) return;
     if (channel === IPC.sendDraft) {
       const { fate } = outcomeOfSend(answer as SendAnswer);
       return log.note(name, [FATES[fate], ...factsIn(texts.slice(1))]);
@@ -106,7 +123,8 @@ export function createToldFailures(log: FailureLog) {
       const number = phase === 'local_refusal' ? undefined : statusOfSendReason(reason);
       return log.note(name, [FATES[outcomeOfCloudSend(answer).fate], ...factsIn(texts), number]);
     }
-    const servers = texts.flatMap(describeServers);
+    const legs = describeLegs(fieldsOf(answer)['legs']);
+    const servers = legs.length > 0 ? legs : texts.flatMap(describeServers);
     log.note(name, servers.length > 0 ? servers : describe(texts));
   }
 
@@ -120,20 +138,17 @@ export function createToldFailures(log: FailureLog) {
   function noteTask({ request_id, ok, error }: EventOf<'task_result'>): void {
     const name = awaited.get(request_id);
     if (!name || !awaited.delete(request_id)) return;
-    if (ok) log.over(name);
-    else log.note(name, describe([error ?? '']));
+    if (ok) return log.over(name);
+    const cause = failureCause(error ?? '');
+    if (!NO_FAILURES.has(error ?? ''))
+      log.note(name, cause === 'unknown' ? describe([error ?? '']) : [cause, numberIn(error ?? '')]);
   }
 
+  /** That a mailbox can't be read stands in the engine's own log, with more than its words tell. */
   function hear(event: EngineEvent): void {
     switch (event.event) {
       case 'task_result':
         return noteTask(event);
-      case 'sync_status': {
-        const { state, message = '' } = event.state;
-        if (state === 'error' || state === 'offline') log.note('mailbox', describe([message]), event.account_id);
-        if (state === 'idle') log.over('mailbox', event.account_id);
-        return;
-      }
       case 'push_status':
         if (event.state === 'active') log.over('push', event.account_id);
         if (event.state === 'unavailable' && !needsNoPush(event.message))

@@ -23,6 +23,8 @@ export interface AutoUpdateDeps {
   /** Settles true when the user wants to restart now. */
   promptRestart(info: UpdateInfoLike): Promise<boolean>;
   log(line: string): void;
+  /** Hears what became of each check: why it failed, or nothing. */
+  noteOutcome?(failure?: string): void;
   scheduler?: TimerScheduler;
   dialog: Pick<Dialogs, 'showMessageBox'>;
   userDataDir: string | undefined;
@@ -210,6 +212,8 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     const entry: LastUpdateCheck = { at: now(), outcome, detail };
     setLastUpdateCheck(entry);
     if (userDataDir) saved = saved.then(() => persistLastUpdateCheck(userDataDir, entry, log));
+
+    deps.noteOutcome?.(outcome === 'error' ? detail : undefined);
 
     if (outcome === 'error') {
       if (!check.hasError) tellFailure(detail);

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as soon } from 'node:timers/promises';
 import { test, vi } from 'vitest';
+import { createFailureLog } from '../../engine/failureLog.ts';
 import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
 import { initAutoUpdater, isAutoUpdateEnabled } from './autoUpdater.ts';
 import { fingerprintOfFolder } from './fingerprint.ts';
@@ -26,6 +27,7 @@ function createRig({ isRestartWanted = true, mayQuit = async () => true } = {}) 
   desktop.relaunch = async () => void log.push(`relaunch ${readFileSync(join(root, 'current'), 'utf8').trim()}`);
   const signed = { channel: 'latest', platform: 'linux-x64', sizeBytes: 1, sha256: '', signature: '' };
   const updater = initAutoUpdater({
+    failures: createFailureLog(() => {}),
     desktop,
     programFolder: join(root, '0.7.0', 'app', 'main'),
     version: '0.7.0',
@@ -81,7 +83,7 @@ test('there are no updates where they could not be trusted, installed or wanted,
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const linesOf = (programFolder: string, publicKey?: string) => {
     warn.mockClear();
-    assert.equal(initAutoUpdater({ ...base, programFolder, publicKey }), null);
+    assert.equal(initAutoUpdater({ ...base, failures: createFailureLog(() => {}), programFolder, publicKey }), null);
     return warn.mock.calls.map(([line]) => String(line)).join('\n');
   };
   try {

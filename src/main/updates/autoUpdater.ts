@@ -1,5 +1,6 @@
 /** Automatic updates, put together for the running program. There are none where something is missing, and one line says what. */
 import { join } from 'node:path';
+import type { FailureLog } from '../../engine/failureLog.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
 import { readBuildConfig } from '../build/buildConfig.ts';
 import { createAutoUpdateController } from './autoUpdateController.ts';
@@ -7,6 +8,7 @@ import { findInstallation } from './installation.ts';
 import { platformName } from './offer.ts';
 import { createUpdateClient, type UpdateClientPorts } from './updateClient.ts';
 import { isRestartWanted, restartBox } from './updateDialogs.ts';
+import { factsOfUpdateFailure } from './updateFailure.ts';
 import { resolveUpdateFeedUrl } from './updateOrigins.ts';
 import { workOnThread } from './workThread.ts';
 
@@ -20,6 +22,7 @@ export interface AutoUpdaterPorts {
   programFolder: string;
   version: string;
   env: NodeJS.ProcessEnv;
+  failures: FailureLog;
   /** Asks about letters that can still be taken back. */
   mayQuit(): Promise<boolean>;
   /** Without one that of this build. */
@@ -33,7 +36,7 @@ export const isAutoUpdateEnabled = (env: NodeJS.ProcessEnv, isPackaged: boolean)
   isPackaged && env['TAVREN_MAIL_DISABLE_AUTO_UPDATE'] !== '1';
 
 export function initAutoUpdater(ports: AutoUpdaterPorts) {
-  const { desktop, programFolder, version, env, mayQuit, publicKey = readBuildConfig().updateKey } = ports;
+  const { desktop, programFolder, version, env, failures, mayQuit, publicKey = readBuildConfig().updateKey } = ports;
   if (!isAutoUpdateEnabled(env, desktop.isPackaged)) return null;
   const log = (line: string) => console.warn(`[tavren-mail]${line}`);
   const installation = findInstallation(programFolder);
@@ -79,6 +82,8 @@ export function initAutoUpdater(ports: AutoUpdaterPorts) {
     updater: client,
     promptRestart: async (info) => isRestartWanted(await desktop.dialogs.showMessageBox(restartBox(info))),
     log,
+    noteOutcome: (failure) =>
+      failure === undefined ? failures.over('update') : failures.note('update', factsOfUpdateFailure(failure)),
     dialog: desktop.dialogs,
     userDataDir: desktop.paths.userData,
     feedUrl,

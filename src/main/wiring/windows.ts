@@ -111,7 +111,8 @@ export function wireWindows(app: Agents) {
       ],
     });
   const mayQuit = () => app.farewell.mayQuit(desktop.windows().map(({ contents }) => contents));
-  const updates = createUpdates({ desktop, programFolder: app.programFolder, version: app.version, env, mayQuit });
+  const { programFolder, version, failures } = app;
+  const updates = createUpdates({ desktop, programFolder, version, env, failures, mayQuit });
   /** Again when there is more to choose from. */
   const installMenu = () =>
     installAppMenu({
