@@ -112,7 +112,8 @@ function start(path: string, keyHex: string, script: URL, clock: Clock): Running
     send(engineNotice(text));
   }
   try {
-    const queue = opened(() => openQueueDatabase(queuePath(path), keyHex));
+    const hadMailboxes = isReplacement || db.prepare('SELECT 1 FROM mailbox LIMIT 1').get() !== undefined;
+    const queue = opened(() => openQueueDatabase(queuePath(path), keyHex, hadMailboxes));
     if (queue.isReplacement) send(engineNotice(offlineQueueDamagedMessage(queue.isSaved)));
     for (const file of [db, queue.db]) watchForDamage(file, () => leaveDamaged(path));
     return createEngine({

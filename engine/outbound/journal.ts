@@ -3,7 +3,7 @@
  * `send_submission` table says the same to everyone who reads the store.
  */
 import { isDeepStrictEqual } from 'node:util';
-import type { Database } from 'better-sqlite3-multiple-ciphers';
+import type { Engine } from '../types.ts';
 
 export type SubmissionState =
   /** The server was given the message, and its answer is not known. Only the user can settle this. */
@@ -49,9 +49,12 @@ export class JournalError extends Error {
   override readonly name = 'JournalError';
 }
 
+/** Until the store is brought up to what is known, after a full disk has kept it from being told. */
+const CATCH_UP_MS = 5000;
+
 export type Journal = ReturnType<typeof createJournal>;
 
-export function createJournal(queue: Database, store: Database) {
+export function createJournal({ queue, database: store, after }: Pick<Engine, 'after' | 'database' | 'queue'>) {
   const one = queue.prepare<[string, string], Submission>(
     'SELECT * FROM submission WHERE account_id = ? AND draft_id = ?',
   );
@@ -89,6 +92,38 @@ export function createJournal(queue: Database, store: Database) {
     insertShown.run(toJournalRow(submission));
   });
 
+  const shownByKey = () => new Map(shown.all().map((row) => [keyOf(row), row]));
+
+  /** Most times there is nothing to write, which succeeds on a full disk too. */
+  function showAll(): void {
+    const rows = shownByKey();
+    const differing: Submission[] = [];
+    for (const one of all.iterate()) {
+      if (!isDeepStrictEqual(toJournalRow(one), rows.get(keyOf(one)))) differing.push(one);
+      rows.delete(keyOf(one));
+    }
+    if (differing.length + rows.size === 0) return;
+    store.transaction(() => {
+      for (const { account_id, draft_id } of rows.values()) unshow.run(account_id, draft_id);
+      differing.forEach(show);
+    })();
+  }
+
+  let isBehind = false;
+  /** What the queue has is known, whether or not the store can be told at this moment. */
+  function tell(change: () => void): void {
+    try {
+      change();
+    } catch {
+      if (isBehind) return;
+      isBehind = true;
+      after(CATCH_UP_MS, () => {
+        isBehind = false;
+        tell(showAll);
+      });
+    }
+  }
+
   return {
     get: (accountId: string, draftId: string): Submission | undefined => one.get(accountId, draftId),
     /** Without the message, which may be large. */
@@ -106,10 +141,16 @@ export function createJournal(queue: Database, store: Database) {
       } catch {
         throw new JournalError('the send record could not be recorded durably');
       }
+      try {
+        // What becomes of the letter is then written over the log as it is, and needs no room on a disk that fills up.
+        queue.pragma('wal_checkpoint(PASSIVE)');
+      } catch {
+        // There may still be room.
+      }
     },
     record(submission: Submission): void {
       update.run(submission);
-      show(submission);
+      tell(() => show(submission));
     },
     /** For what only this program has to know. */
     setState: (accountId: string, draftId: string, state: SubmissionState) =>
@@ -117,20 +158,17 @@ export function createJournal(queue: Database, store: Database) {
     /** The server did not take the message, so there was no send. */
     withdraw(accountId: string, draftId: string): void {
       remove.run(accountId, draftId);
-      unshow.run(accountId, draftId);
+      tell(() => void unshow.run(accountId, draftId));
     },
 
     /** Brings both records together after a start: one of the two files may be newer than the other, or new. */
     reconcile(): void {
       const known = new Set<string>();
       for (const submission of all.iterate()) known.add(keyOf(submission));
-      const rows = new Map(shown.all().map((row) => [keyOf(row), row]));
-      for (const [key, row] of rows) {
+      for (const [key, row] of shownByKey()) {
         if (!known.has(key)) insert.run(fromJournalRow(row));
       }
-      // Most starts find nothing to write, and so succeed on a full disk too.
-      const differing = all.all().filter((one) => !isDeepStrictEqual(toJournalRow(one), rows.get(keyOf(one))));
-      store.transaction(() => differing.forEach(show))();
+      showAll();
     },
   };
 }

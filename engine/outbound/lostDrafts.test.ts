@@ -1,6 +1,6 @@
 /** What becomes of the drafts on this computer when their file is damaged, or when somebody deletes them elsewhere. */
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import PostalMime from 'postal-mime';
 import { test } from 'vitest';
@@ -40,6 +40,11 @@ const inDrafts = () =>
     return letters.map(({ subject, text }) => `${subject} ${text?.trim()}`);
   });
 
+const untilLossIsTold = () =>
+  until('it is told', () =>
+    trial.engine.events.some((one) => one.event === 'error' && one.message.startsWith(OFFLINE_QUEUE_UNUSABLE)),
+  );
+
 test('a damaged page amid waiting drafts takes none of them along, and is told', async () => {
   await trial.begin();
   await trial.look();
@@ -60,12 +65,25 @@ test('a damaged page amid waiting drafts takes none of them along, and is told',
   await trial.start().catch(() => {});
   await trial.engine.ended;
   await trial.start();
-  await until('it is told', () =>
-    trial.engine.events.some((one) => one.event === 'error' && one.message.startsWith(OFFLINE_QUEUE_UNUSABLE)),
-  );
+  await untilLossIsTold();
   assert.ok(existsSync(`${queuePath()}.unusable-1`));
   await trial.engine.afterRests('all are on the server', async () => (await inDrafts()).length === names.length);
   assert.deepEqual((await inDrafts()).sort(), names.map((name) => `${name} ${textOf(name)}`).sort());
+});
+
+test('a file that lost all it held, or is not there any more, is told, and drafts come back as their folder shows them', async () => {
+  await trial.begin();
+  await trial.look();
+  const lose = { emptied: () => writeFileSync(queuePath(), ''), removed: () => rmSync(queuePath()) };
+  for (const [name, act] of Object.entries(lose)) {
+    await trial.start(OFFLINE);
+    await save(name);
+    await trial.engine.stop();
+    act();
+    await trial.start();
+    await untilLossIsTold();
+    await trial.engine.afterRests('it is on the server', async () => (await inDrafts()).includes(`${name} Hello`));
+  }
 });
 
 test('a draft that was deleted, here or elsewhere, leaves no text behind, and comes back when it is saved again', async () => {

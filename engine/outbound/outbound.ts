@@ -67,7 +67,7 @@ export function createOutbound(engine: Engine) {
   const changes = createChangeQueue({ engine, attempts, wake });
   const waitingCopies = createWaitingCopies(engine);
   const drafts = createDrafts({ engine, waitingCopies, attempts, announce: changes.announce });
-  const journal = createJournal(engine.queue, engine.database);
+  const journal = createJournal(engine);
   journal.reconcile();
   const filing = createFiling({ engine, drafts, journal, waitingCopies, attempts });
   const intents = createIntents(engine);

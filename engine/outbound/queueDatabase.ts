@@ -126,8 +126,9 @@ export const QUEUE: FileKind = {
   irreplaceable: ['sqlite_sequence', ...Array.from(TABLES.matchAll(/CREATE TABLE (\w+)/g), ([, name]) => name!)],
 };
 
-export function openQueueDatabase(path: string, keyHex: string): OpenedFile {
-  const opened = openFile(path, keyHex, QUEUE);
+/** `isExpected` where mailboxes were here before, and so this file. */
+export function openQueueDatabase(path: string, keyHex: string, isExpected = false): OpenedFile {
+  const opened = openFile(path, keyHex, QUEUE, isExpected);
   // A draft or the record of a send must be on the disk before anyone is told so.
   opened.db.pragma('synchronous=FULL');
   return opened;

@@ -23,6 +23,9 @@ import { DONE, refuse, type Verdict } from './verdict.ts';
 const CONNECT_WITHIN_MS = 24_000;
 /** The letter is sent by then, whatever its copy still needs. */
 const FILING_PATIENCE_MS = 2000;
+/** After a full disk has not taken what became of a send. The pauses double. */
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 60_000;
 
 export interface SendRequest {
   accountId: string;
@@ -77,6 +80,19 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
        WHERE account_id = ? AND header_digest = ? AND message_id_header = ? AND is_draft = 0 AND labels_json LIKE '%"sent"%'`,
     )
     .pluck();
+
+  /** Writes down what became of a send, now or as soon as the disk takes it. False when that has to wait. */
+  function writeDown(accountId: string, change: () => void, pauseMs = FIRST_PAUSE_MS): boolean {
+    try {
+      change();
+      return true;
+    } catch {
+      engine.after(pauseMs, () => {
+        if (writeDown(accountId, change, Math.min(pauseMs * 2, LONGEST_PAUSE_MS))) void workOn(accountId);
+      });
+      return false;
+    }
+  }
 
   /** `beforeFirstByte` may still throw, and then nothing is sent. */
   async function deliver(
@@ -146,7 +162,7 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
     };
     const result = await deliver(session, read.outgoing, () => journal.begin(submission), request.withdrawal);
     if (result.kind === 'not_sent' || result.kind === 'refused') {
-      journal.withdraw(accountId, draftId);
+      writeDown(accountId, () => journal.withdraw(accountId, draftId));
       return result.kind === 'refused'
         ? refuse(REFUSED_FOR_GOOD + result.reason)
         : notSent(result.reason, result.failure);
@@ -158,19 +174,18 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
   /** The server has the letter. */
   async function accept(submission: Submission, refused: RefusedRecipient[], requestId?: number): Promise<Verdict> {
     const { account_id: accountId, draft_id: draftId } = submission;
-    try {
-      queue.transaction(() => {
-        // From here on the record keeps the bytes; the draft is no longer one that could be sent. One that was written on
-        // after an uncertain send is another text.
-        const isLetter = drafts.get(accountId, draftId)?.sha256 === submission.sha256;
-        const copies_json = JSON.stringify(isLetter ? drafts.release(accountId, draftId) : []);
-        journal.record({ ...submission, state: 'accepted', copies_json });
-      })();
-    } catch {
-      return refuse('post_send_bookkeeping: the message was sent, but that could not be recorded');
-    }
+    const record = queue.transaction(() => {
+      // From here on the record keeps the bytes; the draft is no longer one that could be sent. One that was written on
+      // after an uncertain send is another text.
+      const isLetter = drafts.get(accountId, draftId)?.sha256 === submission.sha256;
+      const copies_json = JSON.stringify(isLetter ? drafts.release(accountId, draftId) : []);
+      journal.record({ ...submission, state: 'accepted', copies_json });
+    });
+    const isRecorded = writeDown(accountId, record);
     const warn = (lines: string[]) => warnOf(accountId, draftId, lines, requestId);
     warn(refused.map(({ address, reply }) => refusedRecipientWarning(address, reply)));
+    // It has left all the same, and whoever heard otherwise would send it twice.
+    if (!isRecorded) return DONE;
     underWay.delete(keyOf(accountId, draftId));
     // In this order the letter goes from Drafts to Sent, and does not leave the list for a moment.
     await filing.show(accountId);
@@ -197,8 +212,9 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
       .catch((error: unknown) => {
         engine.log(`a send broke off: ${error instanceof Error ? error.name : 'error'}`);
         // Without a record, the server has not got a single byte.
-        const isStarted = journal.stateOf(accountId, draftId) !== undefined;
-        return refuse(`${isStarted ? 'post_transport_uncertain' : 'pre_transport'}: an internal error broke it off`);
+        const state = journal.stateOf(accountId, draftId);
+        if (state !== undefined && state !== 'handed_over') return DONE;
+        return refuse(`${state ? 'post_transport_uncertain' : 'pre_transport'}: an internal error broke it off`);
       })
       .finally(() => {
         underWay.delete(key);

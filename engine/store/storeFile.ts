@@ -108,13 +108,17 @@ function shrinkEarlierFile(db: KeyedDatabase): void {
   }
 }
 
-export function openFile(path: string, keyHex: string, kind: FileKind): OpenedFile {
+/** With `isExpected` a file without any content counts as damaged, and not as one that is yet to be written. */
+export function openFile(path: string, keyHex: string, kind: FileKind, isExpected = false): OpenedFile {
   try {
     takeInSurvivors(path);
     // A crash came between the two.
     if (!existsSync(path) && existsSync(path + UNFINISHED_SUFFIX)) swapIn(path, kind);
     encryptPlainFile(path, keyHex);
-    let db = openUsable(path, keyHex, kind);
+    const isEmptied = isExpected && !statSync(path, { throwIfNoEntry: false })?.size;
+    // Its log may still be there.
+    if (isEmptied) closeSync(openSync(path, 'a', 0o600));
+    let db = isEmptied ? undefined : openUsable(path, keyHex, kind);
     if (!db) {
       buildReplacement(path, keyHex, kind);
       swapIn(path, kind);

@@ -18,7 +18,7 @@ export const MAIL_STORE_REBUILDING_NEEDLE = 'Rebuilding your mailbox from the se
 /** Begins the engine's word that some of the changes and drafts which waited for a connection are lost. */
 export const OFFLINE_QUEUE_UNUSABLE = 'offline op queue was unusable';
 const OFFLINE_QUEUE_SAVED =
-  'The file with your drafts and with changes that wait for a connection was damaged. All of them were saved.';
+  'The file with your drafts, messages scheduled for later and changes that wait for a connection was damaged. All of them were saved.';
 
 /** The engine's word for a file or message that takes long. It goes on fetching it for whoever asks again. */
 export const STILL_ON_ITS_WAY = 'it is still on its way from the mail server; try again in a moment';

@@ -32,6 +32,8 @@ export function createLetters({ windows, wasHandedOver }: LettersPorts) {
   /** Since the start: which a person has opened to write on. */
   const written = new Set<string>();
   const underWay = new Map<string, { doing: 'leaving' | 'discarding' }>();
+  /** No mail server has taken these, by the engine's answer. On a full disk its journal can't say so. */
+  const unsent = new Set<string>();
   const held = new Map<string, 'counting_down' | 'due'>();
   /** By the engine's last word. */
   let scheduled = new Set<string>();
@@ -84,7 +86,15 @@ export function createLetters({ windows, wasHandedOver }: LettersPorts) {
   return {
     stateOf,
     isLeaving,
-    wasHandedOver,
+    wasHandedOver: (accountId: AccountId, draftId: string): boolean | undefined =>
+      unsent.has(draftLockKey(accountId, draftId)) ? false : wasHandedOver(accountId, draftId),
+    noteUnsent: (accountId: AccountId, draftId: string): void => void unsent.add(draftLockKey(accountId, draftId)),
+    /** What the engine has answered since the start; undefined where its journal knows better. */
+    answerOf(accountId: AccountId, draftId: string): 'sent' | 'unsent' | undefined {
+      const key = draftLockKey(accountId, draftId);
+      if (ended.get(key) === 'sent') return 'sent';
+      return unsent.has(key) ? 'unsent' : undefined;
+    },
     tell,
     /** Undefined when it may be done. */
     refusalOf: <Wanted extends Deed>(deed: Wanted, accountId: AccountId, draftId: string) =>
@@ -111,6 +121,7 @@ export function createLetters({ windows, wasHandedOver }: LettersPorts) {
     begin(accountId: AccountId, draftId: string, doing: 'leaving' | 'discarding'): () => void {
       const key = draftLockKey(accountId, draftId);
       const turn = { doing };
+      if (doing === 'leaving') unsent.delete(key);
       changeHold(accountId, draftId, () => underWay.set(key, turn));
       return () =>
         changeHold(accountId, draftId, () => {

@@ -55,6 +55,8 @@ export interface LiveReaderHostDeps extends ServerSearchDeps {
   listSnoozed?: (accountId: AccountId) => Promise<SnoozedEntry[]>;
   /** Whether the outcome of the draft's send is still awaited. */
   isSendInFlight?: (accountId: AccountId, draftId: string) => boolean;
+  /** What the engine has answered to the latest send of the draft. On a full disk the store may lack it. */
+  answerOf?: (accountId: AccountId, draftId: string) => 'sent' | 'unsent' | undefined;
   /** Scheduled letters that the engine is sending at this moment, by the keys of their drafts. */
   sentBySchedule?: () => Promise<ReadonlySet<string>>;
   slowReadWarnMs?: number;
@@ -297,10 +299,18 @@ export class LiveReaderHost {
       };
     }
     try {
-      const unfiled = this.#timed('listAllUnfiledSubmissions', () => reader.listAllUnfiledSubmissions());
+      const answerOf = ({ account_id, draft_id }: SendSubmissionRecord) =>
+        this.#deps.answerOf?.(account_id, draft_id);
+      const unfiled = this.#timed('listAllUnfiledSubmissions', () => reader.listAllUnfiledSubmissions()).filter(
+        (record) => answerOf(record) !== 'unsent',
+      );
       const retained = this.#timed('listAllFiledRetainedSubmissions', () => reader.listAllFiledRetainedSubmissions());
       const resendFailures = this.#timed('listResendFailures', () => reader.listResendFailures());
-      const isSomethingOpen = unfiled.some((record) => unfiledPhase(record) === 'unconfirmed');
+      const phaseOf = (record: SendSubmissionRecord): UnfiledSendPhase => {
+        const phase = unfiledPhase(record);
+        return phase === 'unconfirmed' && answerOf(record) === 'sent' ? 'accepted' : phase;
+      };
+      const isSomethingOpen = unfiled.some((record) => phaseOf(record) === 'unconfirmed');
       const scheduled = isSomethingOpen ? await this.#deps.sentBySchedule?.() : undefined;
       const subjectOf = ({ account_id, message_id_header }: (typeof unfiled)[number]) => {
         const { subject } = reader.findMessage(account_id, message_id_header) ?? {};
@@ -313,7 +323,7 @@ export class LiveReaderHost {
         rows: unfiled.map((record) => ({
           ...identityOf(record),
           submittedAt: record.submitted_at,
-          phase: unfiledPhase(record),
+          phase: phaseOf(record),
           ...subjectOf(record),
           ...(record.resendFailure !== undefined && { resendFailure: record.resendFailure }),
           ...(isInFlight(record) && { inFlight: true as const }),

@@ -29,7 +29,8 @@ export interface MailReaderPorts {
   isServedHere(accountId: AccountId): boolean;
   /** Whether this process is sending the draft at this moment. */
   isSendInFlight(accountId: AccountId, draftId: string): boolean;
-  wasSent(accountId: AccountId, draftId: string): boolean;
+  /** What the engine has answered to its latest send. */
+  answerOf(accountId: AccountId, draftId: string): 'sent' | 'unsent' | undefined;
   /** For searches by meaning. */
   meaning: MailSearchSources['meaning'];
 }
@@ -43,7 +44,7 @@ export function createMailReader({
   isReadable,
   isServedHere,
   isSendInFlight,
-  wasSent,
+  answerOf,
   meaning,
 }: MailReaderPorts) {
   const { supervisor, storeKey, storePath } = engine;
@@ -70,6 +71,7 @@ export function createMailReader({
       isEngineKnownAccount: (accountId) => accounts.isWritable(accountId) || isServedHere(accountId),
       listSnoozed: (accountId) => engineListSnoozed(supervisor, accountId),
       isSendInFlight,
+      answerOf,
       async sentBySchedule() {
         const answer = await listScheduledSends(runningEngine() ?? null);
         const sending = answer.ok ? answer.sends.filter(({ state }) => state === 'sending') : [];
@@ -110,7 +112,7 @@ export function createMailReader({
     /** Comes after the store's key. */
     registerChannels(channels: Channels): void {
       const reader = (host ??= createHost());
-      registerReaderChannels(channels, reader, wasSent);
+      registerReaderChannels(channels, reader, (...draft) => answerOf(...draft) === 'sent');
       registerEngineReadChannels(channels, runningEngine);
       const ensureThreadBodies = createEnsureThreadBodiesHandler({
         readThread: (threadId) => reader.getThreadMessages(threadId),

@@ -35,7 +35,7 @@ interface Consents {
 }
 
 export interface SendDraftDeps extends Consents {
-  letters: Pick<Letters, 'begin' | 'end' | 'refusalOf' | 'wasHandedOver'>;
+  letters: Pick<Letters, 'begin' | 'end' | 'noteUnsent' | 'refusalOf' | 'wasHandedOver'>;
   port: Pick<EngineCommandPort, 'sendCommand'>;
   nextId(): number;
   /** Whether the engine holds the account and may write to it. */
@@ -125,8 +125,11 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     if (answer.ok) return { ok: true, queuedTaskId: `send/${requestId}/${draftId}` };
     const error = answer.error ?? undefined;
     const refusal = finalRefusal(error);
-    if (refusal !== undefined) return refuse('provider_refused', refusal);
     const failure = classifyEngineSendError(error);
+    // Else an earlier send may be what is in its way.
+    const isOwnFailure = letterCause(error) === undefined;
+    if (isOwnFailure && (refusal !== undefined || failure === 'pre_transport')) letters.noteUnsent(accountId, draftId);
+    if (refusal !== undefined) return refuse('provider_refused', refusal);
     if (failure === 'pre_transport') ledger.holdForReplay(confirmed);
     return refuse(failure, error);
   }

@@ -35,6 +35,7 @@ export interface SendingPorts {
     | 'end'
     | 'hearSchedule'
     | 'isTakenFromAgent'
+    | 'noteUnsent'
     | 'refusalOf'
     | 'schedule'
     | 'stateOf'

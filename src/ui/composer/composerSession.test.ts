@@ -505,7 +505,7 @@ test('a letter for a mailbox in the cloud lies on this computer until it is sent
   assert.deepEqual([closed, post.kept.get('one')?.bodyHtml, post.tasks], [['first'], '<p>Two</p>', []]);
 
   const next = open({ draftId: 'two' });
-  await next.lookForRest(new Set());
+  await next.lookForRest(() => true);
   assert.equal(next.snapshot().restorable?.draftId, 'one');
 });
 

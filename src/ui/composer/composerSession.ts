@@ -140,7 +140,6 @@ const FILES_ARE_COMING = 'files of the original message are still on their way';
 export function createComposerSession(ports: ComposerSessionPorts, opening: Opening, firstFacts: ComposerFacts) {
   const { desk, runTask, sanitize, writerId } = ports;
   const isReopened = opening.mode.kind === 'draft';
-  const startedAt = Date.now();
   toasts.dismiss(keptHereToastId);
   const sender = createLetterSender(opening, sanitize, firstFacts);
   const { snapshot, subscribe, set } = createStore(firstState(sender.begin(opening.accountId), opening));
@@ -165,7 +164,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       isOver,
       report(progress) {
         // While a letter is being sent nobody else may save it, which is no failure.
-        if (progress.saveState !== 'failed' || life.kind !== 'sending') change(progress);
+        if (progress.saveState === 'failed' && life.kind === 'sending') return;
+        const isAnswered = progress.saveState === 'saved' && snapshot().ending.kind === 'close_failed';
+        change({ ...progress, ...(isAnswered && { ending: OPEN }) });
       },
     },
     opening,
@@ -337,11 +338,10 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       return false;
     };
     change({ ending: { kind: 'closing' } });
-    const isKept = await saving.keep();
+    await saving.keep();
     if (snapshot().coming > 0) return fail(FILES_ARE_COMING);
     const failure = await saving.putAway();
-    if (failure === null) return true;
-    return fail(isKept ? failure : `${failure}. It could not be kept on this computer either`);
+    return failure === null || fail(failure);
   }
 
   /** Its mailbox lacks words that nobody is about to send, or throws away. */
@@ -386,12 +386,15 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     noteGone: (): void => change({ isGone: true }),
 
     /** Offers what an earlier run could not put away, or what waits on this computer to be sent. */
-    async lookForRest(declined: ReadonlySet<string>): Promise<void> {
+    async lookForRest(isWanted: (draftId: string) => boolean): Promise<void> {
       if (opening.kept) return;
       const answer = await desk.keptDrafts().catch(() => ({ ok: false }) as const);
       if (isOver()) return;
-      const offered = answer.ok ? answer.drafts.filter(({ draftId }) => !declined.has(draftId)) : [];
-      change({ restorable: pickRestorableJournal(snapshot().draft.draftId, startedAt, offered) ?? null });
+      const { draftId: ownId } = snapshot().draft;
+      // Clocks are set back, so no time tells what was there before this letter.
+      const isOwn = (draftId: string) => draftId === ownId && saving.hasBeenKept();
+      const offered = answer.ok ? answer.drafts.filter(({ draftId }) => isWanted(draftId) && !isOwn(draftId)) : [];
+      change({ restorable: pickRestorableJournal(ownId, offered) ?? null });
     },
 
     showIn: (next: BodyEditor | null) => void (editor = next),

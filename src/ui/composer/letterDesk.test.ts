@@ -584,16 +584,22 @@ test('what was written in the last seconds is in Drafts before the window goes, 
   assert.deepEqual(told(), []);
 });
 
-test('the rest of an earlier run is offered in one place: by an open letter, or by a notice', async () => {
+test('the rest of an earlier run is offered in one place, by an open letter or a notice, though the clock was set back', async () => {
   desk.open(NEW);
   open().session.writeSubject('Left behind');
   await pass(400);
+  vi.setSystemTime(Date.now() - 86_400_000);
   startWindow();
   await desk.offerRest();
   assert.deepEqual(told().length, 1);
   desk.open(NEW);
   await pass(100);
   assert.deepEqual([told(), open().session.snapshot().restorable?.subject], [[], 'Left behind']);
+  open().session.writeSubject('Written now');
+  await pass(400);
+  desk.declineRest();
+  await pass(10);
+  assert.equal(open().session.snapshot().restorable, null);
 });
 
 test('a letter that lies on this computer alone can always be found again, behind newer ones too', async () => {

@@ -257,8 +257,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
 
   function offerRestIn(letter: OpenLetter): void {
     // What stands in a bar is no rest of an earlier run.
-    const others = snapshot().letters.filter((one) => one !== letter);
-    void letter.session.lookForRest(new Set([...declined, ...declinedOfCloud, ...others.map(draftIdOf)]));
+    const isOpenBeside = (draftId: string) => ![undefined, letter].includes(withDraft(draftId));
+    void letter.session.lookForRest((id) => !declined.has(id) && !declinedOfCloud.has(id) && !isOpenBeside(id));
   }
 
   // ------------------------------------------------------------------------------ those on their way
@@ -486,7 +486,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** Tells of a letter that an earlier run could not put away. */
     async offerRest(): Promise<void> {
       const answer = await ports.desk.keptDrafts().catch(() => ({ ok: false }) as const);
-      const draft = answer.ok && pickRestorableJournal('', Date.now(), answer.drafts);
+      const draft = answer.ok && pickRestorableJournal('', answer.drafts);
       // An open letter offers it for itself.
       if (!draft || snapshot().letters.length > 0) return;
       const action = { label: 'Restore it', run: () => void restore(draft) };

@@ -7,6 +7,7 @@ import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { buildSaveDraftTask, move } from '../../engine/tasks.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
+import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
 import type { TaskOutcome } from '../mailTasks.ts';
 import type { ComposeMode, ComposerDraft } from './draft.ts';
 import { isTooLargeToSave } from './model/readiness.ts';
@@ -19,12 +20,16 @@ const AUTOSAVE_MS = 300;
 const LONGEST_UNKEPT_MS = 1000;
 /** From the first change of a burst until its mailbox gets it. */
 const SERVER_SAVE_MS = 8000;
+/** After a failed save comes the next one by itself. The pauses double. */
+const FIRST_RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 60_000;
 /** Letters with large files are saved less often. */
 const SAVED_BYTES_PER_MS = 100;
 const LONG_CHARS = 50_000;
 const TOO_LARGE = 'its files and pictures are too large together';
 const NO_REASON = 'the mail engine gave no reason';
 const NOT_KEPT = 'this computer could not write it to its disk';
+const NOT_KEPT_EITHER = 'It could not be kept on this computer either';
 
 export type SaveState = 'idle' | 'saving' | 'journaled' | 'saved' | 'failed';
 
@@ -87,6 +92,12 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
   /** What was written since it was last kept here, and is kept with the next pause. */
   let unkept: { sinceMs: number; timer: ReturnType<typeof setTimeout> } | undefined;
   let mailboxTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Why the last save failed. */
+  let failure: string | undefined;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let retryMs = FIRST_RETRY_MS;
+  /** Since it was opened, so that what the main process has under its id is this letter. */
+  let hasBeenKept = false;
   /** One save after another. */
   let saving = Promise.resolve(true);
   /** Takes away what lies in mailboxes of the letter's earlier lives, once it is safe in its own. */
@@ -116,7 +127,36 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
   function pause(): void {
     clearTimeout(unkept?.timer);
     clearTimeout(mailboxTimer);
-    unkept = mailboxTimer = undefined;
+    clearTimeout(retryTimer);
+    unkept = mailboxTimer = retryTimer = undefined;
+  }
+
+  /** What is in the way may go without another key: a disk gets room, an engine starts again. */
+  function fail(reason: string, isLasting = false): void {
+    failure = reason;
+    tellFailure();
+    clearTimeout(retryTimer);
+    if (isLasting || !hasUnsaved()) return;
+    retryTimer = setTimeout(() => void tryAgain(), retryMs);
+    retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
+  }
+
+  async function tryAgain(): Promise<void> {
+    if (!isOnlyHere() && keptAt < changedAt) await keep();
+    await save();
+  }
+
+  function tellFailure(): void {
+    const isOnlyInWindow = !isOnlyHere() && keptAt < changedAt;
+    const saveFailure = isOnlyInWindow ? `${failure}. ${NOT_KEPT_EITHER}` : `${failure}`;
+    report({ saveState: 'failed', saveFailure });
+  }
+
+  function succeed(progress: Partial<SaveProgress>): void {
+    clearTimeout(retryTimer);
+    retryMs = FIRST_RETRY_MS;
+    failure = undefined;
+    report({ ...progress, saveFailure: null });
   }
 
   /** All files go along with each version. */
@@ -149,12 +189,18 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     unkept = undefined;
     if (isOver()) return false;
     const keeping = changedAt;
+    hasBeenKept = true;
     const { ok } = await desk.keepDraft(copy()).catch(() => ({ ok: false }));
     if (ok) keptAt = Math.max(keptAt, keeping);
-    // Otherwise its mailbox gets it soon, or says why not.
-    if (ok && keeping === changedAt && (snapshot().saveState === 'saving' || isOnlyHere()))
-      report({ saveState: 'journaled', saveFailure: null });
-    else if (!ok && isOnlyHere() && !isOver()) report({ saveState: 'failed', saveFailure: NOT_KEPT });
+    const { saveState } = snapshot();
+    if (!ok) {
+      // Otherwise its mailbox gets it soon, or says why not.
+      if (isOnlyHere() && !isOver()) fail(NOT_KEPT);
+    } else if (keeping === changedAt) {
+      if (isOnlyHere()) succeed({ saveState: 'journaled' });
+      else if (saveState === 'saving') report({ saveState: 'journaled', saveFailure: null });
+      else if (saveState === 'failed') tellFailure();
+    }
     return ok;
   }
 
@@ -186,7 +232,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     const draft = letter();
     const { draftId, fromAddress } = draft;
     if (isTooLargeToSave(draft)) {
-      report({ saveState: 'failed', saveFailure: TOO_LARGE });
+      fail(TOO_LARGE, true);
       return false;
     }
     const writing = changedAt;
@@ -194,14 +240,15 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     const outcome = await runTask(accountId, buildSaveDraftTask(draftId, ports.project(), from));
     if (isOver() || draftId !== snapshot().draft.draftId) return false;
     if (!outcome.ok) {
-      const reason = ports.isMailboxGone(accountId) ? 'this mailbox is not connected any more' : outcome.error;
-      report({ saveState: 'failed', saveFailure: shownFailure(reason, NO_REASON) });
+      const isGone = ports.isMailboxGone(accountId);
+      const reason = isGone ? 'this mailbox is not connected any more' : outcome.error;
+      fail(shownFailure(reason, NO_REASON), isGone || classifySaveDraftFailure(outcome.error) === 'provider_refused');
       return false;
     }
     serverSavedAt = writing;
     // A review saves also what nobody has written in: whoever discards that means the copy too.
     isTouched = true;
-    if (changedAt === writing) report({ saveState: 'saved', saveFailure: null });
+    if (changedAt === writing) succeed({ saveState: 'saved' });
     // The copy here need not be offered after a crash any more.
     void keep();
     carryOutCleanUp();
@@ -222,6 +269,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     pause,
     isTouched: () => isTouched,
     hasUnsaved,
+    hasBeenKept: () => hasBeenKept,
 
     /** The letter is another one now, by its writer's hand or, with files that arrive, by itself. */
     noteChange(by: 'writer' | 'itself'): void {
@@ -234,6 +282,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     /** Another window has written on, or saved. False when the words here are newer. */
     takeVersion(other: Pick<ComposerDraftSnapshot, 'savedAt' | 'serverSavedAt'>): boolean {
       if (isTouched && other.savedAt < changedAt) return false;
+      hasBeenKept = true;
       changedAt = keptAt = other.savedAt;
       serverSavedAt = other.serverSavedAt;
       pause();

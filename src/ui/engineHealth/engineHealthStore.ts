@@ -67,7 +67,7 @@ const ROUTINE_ERRORS: Record<RoutineError, RoutineErrorExplanation> = {
   changes_lost: {
     label: 'Changes you made offline were lost',
     message:
-      'Some changes and drafts that were waiting for a connection could not be recovered. Your mail itself is safe.',
+      'Some of what only this computer had could not be recovered. That may be changes and drafts that were waiting for a connection, messages scheduled for later, snoozes, rules and imported mail. Your mail itself is safe on its server.',
     actionHint: 'Please redo those changes.',
   },
   request_lost: {

@@ -81,7 +81,7 @@ test('a letter is the same after it was written down, whoever wrote it down', ()
   assert.notEqual(snapshotContentKey({ ...snapshot, subject: 'T' }), snapshotContentKey(snapshot));
 });
 
-test('only what an earlier run left unsaved is offered again, this letter first', () => {
+test('only what no mailbox has is offered again, this letter first', () => {
   const kept = (draftId: string, more: Partial<ComposerDraftSnapshot>): ComposerDraftSnapshot => ({
     ...snapshotFromDraft({ ...seedDraft(draftId, { kind: 'new' }), subject: 'S' }, 'a', marks),
     ...more,
@@ -91,8 +91,7 @@ test('only what an earlier run left unsaved is offered again, this letter first'
     kept('new', { savedAt: 9 }),
     kept('empty', { savedAt: 50, subject: ' ' }),
     kept('saved', { savedAt: 50, serverSavedAt: 50 }),
-    kept('mine', { savedAt: 100 }),
   ];
-  const picked = ['old', 'saved', 'mine', 'x'].map((id) => pickRestorableJournal(id, 100, drafts)?.draftId);
-  assert.deepEqual(picked, ['old', 'new', 'new', 'new']);
+  const picked = ['old', 'saved', 'x'].map((id) => pickRestorableJournal(id, drafts)?.draftId);
+  assert.deepEqual(picked, ['old', 'new', 'new']);
 });

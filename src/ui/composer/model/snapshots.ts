@@ -60,14 +60,13 @@ export const journalHasContent = (draft: ComposerDraftSnapshot): boolean =>
   draft.to.length + draft.cc.length + draft.bcc.length + draft.attachments.length > 0 ||
   !bodyIsEmpty(draft.bodyHtml);
 
-/** A letter of an earlier run that its mailbox does not have: this one, or else the newest. */
+/** Of letters that nobody has open, one that its mailbox does not have: this one, or else the newest. */
 export function pickRestorableJournal(
   draftId: string,
-  startedAt: number,
   drafts: readonly ComposerDraftSnapshot[],
 ): ComposerDraftSnapshot | undefined {
   const left = drafts
-    .filter((draft) => draft.savedAt < startedAt && draft.serverSavedAt < draft.savedAt && journalHasContent(draft))
+    .filter((draft) => draft.serverSavedAt < draft.savedAt && journalHasContent(draft))
     .sort((a, b) => b.savedAt - a.savedAt);
   return left.find((draft) => draft.draftId === draftId) ?? left[0];
 }
