@@ -19,6 +19,7 @@ import {
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 import { ofServerDown, timedOut, toServerFailure } from '../server/failures.ts';
+import { openKeyed } from '../store/open.ts';
 
 const trial = new MailTrial();
 
@@ -152,6 +153,27 @@ test.for(crashes)('changes made offline show at once, survive $name and are made
   assert.deepEqual(await list(), []);
   assert.deepEqual(await trial.onServer('Kept'), { Archive: '\\Seen' });
   await until('the store agrees', () => trial.inStore('Kept') === '["archive"]');
+});
+
+test('a send is told as it went though the disk takes no word of it, and written down once there is room', async () => {
+  await trial.begin();
+  await trial.look();
+  await trial.run(saveTask('letter'));
+  const change = (sql: string) => {
+    const queue = openKeyed(join(trial.folder, 'tavren-mail-opqueue.sqlite'), 'ab'.repeat(32));
+    queue.exec(sql);
+    queue.close();
+  };
+  change(`CREATE TRIGGER is_full BEFORE UPDATE ON submission BEGIN SELECT RAISE(ABORT, 'no room'); END`);
+  assert.deepEqual(await trial.run(sendTask('letter')), done);
+  assert.deepEqual(journal(), [{ draft_id: 'letter', filing_state: 'unfiled', is_settled: 1 }]);
+  assert.equal((await trial.run(sendTask('letter'))).ok, false);
+  change('DROP TRIGGER is_full');
+  await trial.engine.afterRests('it is in Sent alone', async () => {
+    const places = await trial.onServer('letter');
+    return Object.keys(places).join() === 'Sent';
+  });
+  assert.equal(trial.server.sent.length, 1);
 });
 
 test('sends the confirmed bytes once, keeps hidden recipients hidden and puts everything in order', async () => {

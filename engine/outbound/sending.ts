@@ -5,6 +5,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureKind, refusedRecipientWarning } from '../../src/engine/failures.ts';
 import { REFUSED_FOR_GOOD, WAS_SENT_ALREADY } from '../../src/engine/tasks.ts';
+import { parseMessage } from '../mime/parseMessage.ts';
 import { factsOf, ofServerDown } from '../server/failures.ts';
 import { createSmtpTransport } from '../server/smtp.ts';
 import { digestOfHeader } from '../store/conversations.ts';
@@ -182,7 +183,7 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
       journal.record({ ...submission, state: 'accepted', copies_json });
     });
     const isRecorded = writeDown(accountId, record);
-    const warn = (lines: string[]) => warnOf(accountId, draftId, lines, requestId);
+    const warn = (lines: string[]) => warnOf(submission, lines, requestId);
     warn(refused.map(({ address, reply }) => refusedRecipientWarning(address, reply)));
     // It has left all the same, and whoever heard otherwise would send it twice.
     if (!isRecorded) return DONE;
@@ -198,11 +199,13 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
     return DONE;
   }
 
-  function warnOf(accountId: string, draftId: string, lines: string[], requestId?: number): void {
+  function warnOf(submission: Submission, lines: string[], requestId?: number): void {
     if (lines.length === 0) return;
+    const { account_id: accountId, draft_id: draftId, rfc822 } = submission;
+    const { subject } = rfc822 ? parseMessage({ source: rfc822, part: 'header' }) : {};
     const warnings = lines.map((line) => `account=${accountId} draft=${draftId}: ${line}`);
     const request = requestId === undefined ? {} : { request_id: requestId };
-    engine.emit({ event: 'send_warnings', account_id: accountId, ...request, warnings });
+    engine.emit({ event: 'send_warnings', account_id: accountId, ...request, ...(subject && { subject }), warnings });
   }
 
   /** Keeps everybody else away from the draft until the work on its letter has ended. */

@@ -259,7 +259,8 @@ interface Pushes {
   offline_op_failed: OfflineOpFailure;
   /** Another program has sent it or thrown it away, or the user has moved it. */
   draft_gone: { account_id: AccountId; draft_id: string };
-  send_warnings: { account_id: AccountId; warnings: unknown[]; request_id?: number };
+  /** `subject` is that of the letter, whose lines name it by its ids. */
+  send_warnings: { account_id: AccountId; warnings: unknown[]; request_id?: number; subject?: string };
   contacts_changed: { account_id: AccountId };
   calendar_sync_status: {
     calendar_account_id: AccountId;

@@ -202,6 +202,14 @@ test('tells the phase of each unfiled send, and marks the one under way', async 
     ],
   );
   assert.deepEqual(answer.retainedAfterFiling, [{ accountId: 'a', draftId: 'd4', messageIdHeader: '<4>' }]);
+  for (const [known, phases] of [
+    ['sent', ['accepted', 'accepted', 'filing_failed']],
+    ['unsent', ['accepted', 'filing_failed']],
+  ] as const) {
+    const answerOf = (_: string, draft: string) => (draft === 'd1' ? known : undefined);
+    const told = await createHost({ config: config(), answerOf }).listUnfiledSends();
+    assert.deepEqual(told.ok && told.rows.map(({ phase }) => phase), phases);
+  }
 });
 
 test('a slow read names itself and nothing else', async () => {

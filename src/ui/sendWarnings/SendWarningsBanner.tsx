@@ -69,8 +69,9 @@ function Warnings({ store }: { store: SendWarningsStore }) {
     >
       {isUnavailable && <span>The record of sends could not be read: {shownFailure(persistedError, '')}</span>}
       <ul className="told-sends">
-        {rows.map(({ requestId, warnings }) => (
+        {rows.map(({ requestId, subject, warnings }) => (
           <Told key={requestId} onDismiss={() => store.dismiss(requestId)}>
+            {subject && <strong dir="auto">“{subject}”</strong>}
             {warnings.map((line) => (
               <span key={line}>{line}</span>
             ))}

@@ -48,7 +48,7 @@ async function open(first: ListUnfiledSendsResult) {
 }
 
 test('a refused recipient is never told as a missing copy, and nothing offers to send again', async () => {
-  const { warn, text } = await open(journalOf());
+  const { tell, warn, text } = await open(journalOf());
   await warn(1);
   await warn(1, 7);
   assert.equal(text(), '');
@@ -56,7 +56,8 @@ test('a refused recipient is never told as a missing copy, and nothing offers to
   await warn(1, REFUSED);
   assert.match(text(), /^A message you sent did not reach every recipient.*REJECTED/);
   assert.doesNotMatch(text(), /missing from Sent/);
-  await warn(2, UNFILED);
+  await tell({ event: 'send_warnings', request_id: 2, account_id: 'acc:a', warnings: [UNFILED], subject: 'Boats' });
+  assert.match(text(), /“Boats”message WAS SENT; post-send/);
   assert.match(text(), /^2 messages you sent need your attention/);
   const buttons = screen.getAllByRole('button');
   assert.deepEqual(

@@ -10,6 +10,7 @@ import { createStore } from '../createStore.ts';
 export interface SendWarningsRow {
   requestId: number;
   accountId: AccountId;
+  subject?: string;
   /** In the engine's own words. */
   warnings: readonly string[];
 }
@@ -84,7 +85,7 @@ export function createSendWarningsStore({ onEngineEvent, listUnfiledSends }: Sen
     if (event.event === 'sync_status' && event.state?.state === 'idle') void refresh();
     if (event.event !== 'send_warnings') return;
     // A letter that left at its time was nobody's request.
-    const { request_id: requestId = --lastOwnId, account_id: accountId, warnings } = event;
+    const { request_id: requestId = --lastOwnId, account_id: accountId, warnings, subject } = event;
     const isWhole =
       typeof requestId === 'number' &&
       typeof accountId === 'string' &&
@@ -93,7 +94,8 @@ export function createSendWarningsStore({ onEngineEvent, listUnfiledSends }: Sen
       warnings.every((line) => typeof line === 'string');
     const { rows } = store.snapshot();
     if (!isWhole || rows.some((row) => row.requestId === requestId)) return;
-    publish({ rows: [...rows, { requestId, accountId, warnings }] });
+    const isNamed = typeof subject === 'string' && subject.trim() !== '';
+    publish({ rows: [...rows, { requestId, accountId, ...(isNamed && { subject: subject.trim() }), warnings }] });
   });
   void refresh();
 
