@@ -299,8 +299,7 @@ export class LiveReaderHost {
       };
     }
     try {
-      const answerOf = ({ account_id, draft_id }: SendSubmissionRecord) =>
-        this.#deps.answerOf?.(account_id, draft_id);
+      const answerOf = ({ account_id, draft_id }: SendSubmissionRecord) => this.#deps.answerOf?.(account_id, draft_id);
       const unfiled = this.#timed('listAllUnfiledSubmissions', () => reader.listAllUnfiledSubmissions()).filter(
         (record) => answerOf(record) !== 'unsent',
       );

@@ -39,7 +39,7 @@ const LetterBody = later(async () => (await import('./LetterBody.tsx')).LetterBo
 
 type Desk = Pick<
   LetterDesk,
-  'canFold' | 'close' | 'declineRest' | 'fold' | 'moveOut' | 'restoreRest' | 'snapshot' | 'subscribe'
+  'canFold' | 'close' | 'declineRest' | 'fold' | 'moveOut' | 'noteUnreadable' | 'restoreRest' | 'snapshot' | 'subscribe'
 >;
 
 export interface ComposerProps {

@@ -11,27 +11,27 @@ import { TEXT } from './letterBars.ts';
 import { restText, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import type { Obstacle } from './letterStanding.ts';
 import { FORWARD_ATTACHMENTS_OMITTED_BANNER, QUOTED_IMAGES_OMITTED_BANNER } from './model/seedDraft.ts';
+import { unreadableText } from './unreadableDrafts.ts';
 
-interface RestOfferProps {
+interface RestNoteProps {
   text: string;
-  /** Where whoever has declined it writes on. */
+  /** Where whoever has answered it writes on. */
   heir: string;
-  onRestore(): void;
-  onDecline(): void;
+  answers: readonly Answer[];
 }
 
-function RestOffer({ text, heir, onRestore, onDecline }: RestOfferProps) {
+/** About what an earlier run left behind. */
+function RestNote({ text, heir, answers }: RestNoteProps) {
   const ref = useRef<HTMLParagraphElement>(null);
   useFocusHeir(ref, heir);
   return (
     <p ref={ref} className="composer-note composer-note--ask" role="status" data-in-passing>
       <span>{text}</span>
-      <Button size="small" onClick={onRestore}>
-        Restore it
-      </Button>
-      <Button size="small" onClick={onDecline}>
-        Not now
-      </Button>
+      {answers.map(({ label, run }) => (
+        <Button key={label} size="small" onClick={run}>
+          {label}
+        </Button>
+      ))}
     </p>
   );
 }
@@ -39,24 +39,34 @@ function RestOffer({ text, heir, onRestore, onDecline }: RestOfferProps) {
 export interface WhatIsAskedProps {
   state: ComposerState;
   letter: OpenLetter;
-  desk: Pick<LetterDesk, 'declineRest' | 'restoreRest'>;
+  desk: Pick<LetterDesk, 'declineRest' | 'noteUnreadable' | 'restoreRest'>;
 }
 
 /** What has to be said or asked before the letter goes on. */
 export function WhatIsAsked({ state, letter, desk }: WhatIsAskedProps) {
   const { session, sending } = letter;
   const isInOutbox = sending.handOver.snapshot().state === 'saved';
-  const { restorable, ending, draft } = state;
+  const { restorable, unreadable, ending, draft } = state;
   const { mode } = draft;
   const isIncomplete = (mode.kind === 'reply' || mode.kind === 'forward') && mode.source.originalAttachmentsOmitted;
+  const heir = firstFieldOf(letter.opening.mode) === 'body' ? TEXT : 'input:enabled';
   return (
     <>
       {restorable && (
-        <RestOffer
+        <RestNote
           text={restText(restorable)}
-          heir={firstFieldOf(letter.opening.mode) === 'body' ? TEXT : 'input:enabled'}
-          onRestore={() => void desk.restoreRest()}
-          onDecline={desk.declineRest}
+          heir={heir}
+          answers={[
+            { label: 'Restore it', run: () => void desk.restoreRest() },
+            { label: 'Not now', run: desk.declineRest },
+          ]}
+        />
+      )}
+      {unreadable > 0 && (
+        <RestNote
+          text={unreadableText(unreadable)}
+          heir={heir}
+          answers={[{ label: 'OK', run: () => desk.noteUnreadable(unreadable) }]}
         />
       )}
       {isIncomplete && (

@@ -36,6 +36,7 @@ import { newDraftId, type Sanitize } from './model/seedDraft.ts';
 import { pickRestorableJournal } from './model/snapshots.ts';
 import { sendBlockerOf, type SendBlocker } from './sendBlocker.ts';
 import { NOTHING_TYPED, withTyped } from './typedRecipients.ts';
+import { untoldOf } from './unreadableDrafts.ts';
 
 export type { ComposerFacts, SaveState, SendBlocker };
 
@@ -67,6 +68,8 @@ export interface ComposerState {
   /** How many files of the answered letter are still on their way. */
   coming: number;
   restorable: ComposerDraftSnapshot | null;
+  /** How many others are damaged, of which the user does not know yet. */
+  unreadable: number;
   attachNotice: string | null;
   notice: string | null;
   overrides: SendOverrides;
@@ -394,7 +397,10 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       // Clocks are set back, so no time tells what was there before this letter.
       const isOwn = (draftId: string) => draftId === ownId && saving.hasBeenKept();
       const offered = answer.ok ? answer.drafts.filter(({ draftId }) => isWanted(draftId) && !isOwn(draftId)) : [];
-      change({ restorable: pickRestorableJournal(ownId, offered) ?? null });
+      change({
+        restorable: pickRestorableJournal(ownId, offered) ?? null,
+        unreadable: answer.ok ? untoldOf(answer.unreadable) : 0,
+      });
     },
 
     showIn: (next: BodyEditor | null) => void (editor = next),
@@ -559,6 +565,7 @@ function firstState(draft: ComposerDraft, { accountId, coming }: Opening): Compo
     saveFailure: null,
     coming: coming?.count ?? 0,
     restorable: null,
+    unreadable: 0,
     attachNotice: null,
     notice: null,
     overrides: {},

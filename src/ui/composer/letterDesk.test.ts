@@ -602,6 +602,25 @@ test('the rest of an earlier run is offered in one place, by an open letter or a
   assert.equal(open().session.snapshot().restorable, null);
 });
 
+test('how many kept drafts are damaged is told where others are offered, until their user has taken note', async () => {
+  post.unreadable = 2;
+  await desk.offerRest();
+  assert.match(told().join(), /^2 drafts that were kept on this device can’t be read/);
+  desk.open(NEW);
+  await pass(10);
+  const shown = () => open().session.snapshot().unreadable;
+  assert.deepEqual([told(), shown()], [[], 2]);
+  desk.noteUnreadable(2);
+  await pass(10);
+  assert.equal(shown(), 0);
+  startWindow();
+  await desk.offerRest();
+  assert.deepEqual(told(), []);
+  post.unreadable = 3;
+  await desk.offerRest();
+  assert.equal(told().length, 1);
+});
+
 test('a letter that lies on this computer alone can always be found again, behind newer ones too', async () => {
   for (const subject of ['Older', 'Newer']) {
     desk.open(NEW);

@@ -28,6 +28,7 @@ import { composeAccountProblemMessage, resolveComposeAccount } from './model/sen
 import { composeModeFromSnapshot, pickRestorableJournal } from './model/snapshots.ts';
 import { isSendUnderWay } from './send/sendGate.ts';
 import type { TypedAhead } from './typedAhead.ts';
+import { noteUnreadable, unreadableText, untoldOf } from './unreadableDrafts.ts';
 import { shownFailure } from '../shownFailure.ts';
 
 export interface OpenLetter {
@@ -119,6 +120,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   const declined = new Set<string>();
   const declinedOfCloud = new Set<string>();
   let restToastId = '';
+  let unreadableToastId = '';
   let isRestOfCloud = false;
   /** Of those whose yes has expired. */
   let lastTurn = Promise.resolve();
@@ -248,6 +250,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   function lay(letter: OpenLetter): void {
     // It offers the rest of an earlier run for itself.
     toasts.dismiss(restToastId);
+    toasts.dismiss(unreadableToastId);
     change({ letters: [letter, ...snapshot().letters] });
     follow(letter);
     // What lies nowhere else has no other way back, so each letter offers it anew.
@@ -486,9 +489,15 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** Tells of a letter that an earlier run could not put away. */
     async offerRest(): Promise<void> {
       const answer = await ports.desk.keptDrafts().catch(() => ({ ok: false }) as const);
-      const draft = answer.ok && pickRestorableJournal('', answer.drafts);
       // An open letter offers it for itself.
-      if (!draft || snapshot().letters.length > 0) return;
+      if (!answer.ok || snapshot().letters.length > 0) return;
+      const unreadable = untoldOf(answer.unreadable);
+      if (unreadable > 0) {
+        const action = { label: 'OK', run: () => noteUnreadable(unreadable) };
+        unreadableToastId = toasts.info(unreadableText(unreadable), { durationMs: Infinity, action });
+      }
+      const draft = pickRestorableJournal('', answer.drafts);
+      if (!draft) return;
       const action = { label: 'Restore it', run: () => void restore(draft) };
       // Its writer has left a letter for the cloud there, and each new one offers it. The others were lost by a crash.
       isRestOfCloud = isPlatformShapedAccountId(draft.accountId);
@@ -499,6 +508,11 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     async restoreRest(): Promise<void> {
       const draft = current?.session.snapshot().restorable;
       if (draft) await restore(draft);
+    },
+
+    noteUnreadable(count: number): void {
+      noteUnreadable(count);
+      snapshot().letters.forEach(offerRestIn);
     },
 
     /** The next one is offered in its place. */

@@ -30,6 +30,8 @@ export function createTestPost() {
 
   const post = {
     kept,
+    /** Further ones, whose files are damaged. */
+    unreadable: 0,
     saved,
     tasks: [] as string[],
     /** Why the mail engine refuses, or why the disk does. */
@@ -65,7 +67,7 @@ export function createTestPost() {
             kept.set(draft.draftId, draft);
             return { ok: true };
           },
-          keptDrafts: async () => ({ ok: true, drafts: [...kept.values()], unreadable: 0 }),
+          keptDrafts: async () => ({ ok: true, drafts: [...kept.values()], unreadable: post.unreadable }),
           async forgetDraft(draftId, isKept) {
             await sleep(DISK_MS);
             if (isKept) tell({ kind: 'put_away', draftId }, writerId);
