@@ -29,6 +29,10 @@ export interface OutboxAttachment {
 
 /** The error of a letter whose draft was written on since: it is never sent as it was, only anew from its draft. */
 export const DRAFT_CHANGED = 'draft_changed';
+/** The same of one whose draft was deleted, changed or sent on another device: it may have arrived from there. */
+export const DRAFT_TOUCHED = 'draft_touched';
+/** Whether a letter with this error never leaves as it was confirmed. */
+export const isOutdated = (error: string | undefined): boolean => error === DRAFT_CHANGED || error === DRAFT_TOUCHED;
 
 /** What is sent later is exactly this. */
 interface OutboxLetter {

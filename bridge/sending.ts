@@ -33,7 +33,9 @@ export type SendRefusal =
   | 'scheduled'
   | 'send_in_progress'
   /** It may have left from a domain of the user's own. */
-  | 'unanswered';
+  | 'unanswered'
+  /** It has waited, and its draft was deleted, changed or sent on another device meanwhile. */
+  | 'draft_touched';
 
 export type SendDraftResult =
   | { ok: true; queuedTaskId: string }

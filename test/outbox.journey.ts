@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
 import { Application } from '../tools/application.ts';
 import { startMailServer, type MailServer } from '../tools/mailServer.ts';
@@ -233,6 +234,51 @@ test('who closes the window or quits while a letter can be taken back is asked a
   await open();
   await throwAway('Second thoughts');
   assert.equal(timesSent('Second thoughts'), 0);
+});
+
+/** What the user does to the drafts of this letter on a phone; answers how many there were. */
+async function onPhone(subject: string, act?: (phone: ImapFlow, uids: string) => Promise<unknown>): Promise<number> {
+  const auth = { user: NORA, pass: PASSWORD };
+  const place = { host: '127.0.0.1', port: server.imapPort, secure: false, tls: { rejectUnauthorized: false } };
+  const phone = new ImapFlow({ ...place, auth, logger: false });
+  phone.on('error', () => {});
+  await phone.connect();
+  try {
+    await phone.mailboxOpen('Drafts');
+    const uids = (await phone.search({ subject }, { uid: true })) || [];
+    if (uids.length > 0) await act?.(phone, uids.join());
+    return uids.length;
+  } finally {
+    phone.close();
+  }
+}
+const untilOnPhone = (subject: string) => until(`"${subject}" is in Drafts`, () => onPhone(subject), 60_000);
+const deleteThere = (phone: ImapFlow, uids: string) => phone.messageDelete(uids, { uid: true });
+
+test('a waiting letter does not leave once its draft was deleted on a phone, also after a crash', async () => {
+  for (const subject of ['Heron', 'Egret']) {
+    network.setOnline(true);
+    await write(subject);
+    await untilOnPhone(subject);
+    network.setOnline(false);
+    await application.send();
+    await closeAs('Saved to your Outbox', 'Close');
+    await closeComposer();
+    await onPhone(subject, deleteThere);
+    if (subject === 'Egret') {
+      application.process.kill('SIGKILL');
+      await open();
+    }
+    network.setOnline(true);
+    await openOutbox();
+    await application.untilShown('Not sent — its draft was deleted, changed or sent on another device');
+    await choose('Discard');
+    await application.untilShown('Outbox is empty');
+    await application.press('Escape');
+    await untilOnPhone(subject);
+    assert.equal(timesSent(subject), 0);
+    await throwAway(subject);
+  }
 });
 
 test('a lost answer is told as one, and only the user says what becomes of the letter', async () => {

@@ -10,12 +10,12 @@ import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
 import { sha256Hex } from '../system/digest.ts';
 import {
+  findAsLeft,
   findDraft,
   headerOfAgentDraft,
   putDraft,
   removeDrafts,
   stampsOf,
-  versionsOnServer,
   type DraftCopy,
 } from './draftsFolder.ts';
 import type { WaitingCopies } from './waitingCopies.ts';
@@ -37,6 +37,8 @@ interface DraftRow {
   refused_sha256: string | null;
   /** What the server has, with the version of `uploaded_sha256` last. */
   copies_json: string;
+  /** When it was found that another device had changed it or taken it away. It is null again once the user saves it anew. */
+  taken_ms: number | null;
 }
 
 /** A version on its way to the server, or one of which nobody knows whether it arrived. */
@@ -73,6 +75,8 @@ const MOST_RESTS = 6;
 /** What a broken line had taken in, it may still deliver for a while. */
 export const DELIVERY_MS = 15_000;
 const LOOKED_FOR_MS = 60 * 60_000;
+/** No letter waits in the outbox for so long. */
+const REMEMBERED_MS = 90 * 24 * 60 * 60_000;
 
 const copiesOf = (draft: DraftRow | undefined) => JSON.parse(draft?.copies_json ?? '[]') as DraftCopy[];
 export const versionName = ({ draft_id, sha256 }: Pick<DraftRow, 'draft_id' | 'sha256'>) => `${draft_id} ${sha256}`;
@@ -89,13 +93,13 @@ function outdated(draft: DraftRow): DraftCopy[] {
 }
 
 export function createDrafts({ engine, waitingCopies, attempts, announce }: DraftPorts) {
-  const { store, database, queue: db, publish, steadyNow } = engine;
+  const { store, database, queue: db, publish, now, steadyNow } = engine;
   const startedMs = steadyNow();
   const lastOfEarlierRuns = db.prepare<[], number | null>('SELECT max(upload_id) FROM upload').pluck().get() ?? 0;
   const stored = db.prepare<[string, string], StoredDraft>(
     'SELECT rfc822, sha256, from_identity FROM draft WHERE account_id = ? AND draft_id = ? AND rfc822 IS NOT NULL',
   );
-  const columns = 'account_id, draft_id, sha256, uploaded_sha256, refused_sha256, copies_json';
+  const columns = 'account_id, draft_id, sha256, uploaded_sha256, refused_sha256, copies_json, taken_ms';
   const one = db.prepare<[string, string], DraftRow>(
     `SELECT ${columns} FROM draft WHERE account_id = ? AND draft_id = ?`,
   );
@@ -103,13 +107,20 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
   const save = db.prepare(
     `INSERT INTO draft (account_id, draft_id, rfc822, sha256, from_identity, copies_json) VALUES (?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET rfc822 = excluded.rfc822, sha256 = excluded.sha256,
-       from_identity = excluded.from_identity, copies_json = excluded.copies_json`,
+       from_identity = excluded.from_identity, copies_json = excluded.copies_json, taken_ms = NULL`,
   );
   const discard = db.prepare(
     `INSERT INTO draft (account_id, draft_id, copies_json) VALUES (?, ?, ?)
      ON CONFLICT DO UPDATE SET rfc822 = NULL, sha256 = NULL, uploaded_sha256 = NULL, refused_sha256 = NULL,
-       copies_json = excluded.copies_json`,
+       copies_json = excluded.copies_json, taken_ms = NULL`,
   );
+  const noteTaken = db.prepare('UPDATE draft SET taken_ms = ? WHERE account_id = ? AND draft_id = ?');
+  /** A letter in the outbox still finds that it was there. */
+  const bury = db.prepare(
+    `UPDATE draft SET rfc822 = NULL, sha256 = NULL, uploaded_sha256 = NULL, refused_sha256 = NULL, from_identity = NULL,
+       copies_json = '[]', taken_ms = ? WHERE account_id = ? AND draft_id = ?`,
+  );
+  db.prepare('DELETE FROM draft WHERE sha256 IS NULL AND taken_ms < ?').run(now() - REMEMBERED_MS);
   const update = db.prepare<DraftRow>(
     `UPDATE draft SET uploaded_sha256 = @uploaded_sha256, refused_sha256 = @refused_sha256, copies_json = @copies_json
      WHERE account_id = @account_id AND draft_id = @draft_id`,
@@ -217,11 +228,15 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     const { account_id, draft_id } = draft;
     const { rfc822 } = stored.get(account_id, draft_id)!;
     let upload_id = 0;
+    const begin = db.transaction((isTaken: boolean) => {
+      // Whoever looks for it after this finds it there.
+      if (isTaken) noteTaken.run(now(), account_id, draft_id);
+      upload_id = Number(beginUpload.run(account_id, draft_id, sha256, steadyNow()).lastInsertRowid);
+    });
     try {
-      const version = { draftId: draft_id, sha256, known: copiesOf(draft) };
-      const copy = await putDraft(session, rfc822, version, () => {
-        upload_id = Number(beginUpload.run(account_id, draft_id, sha256, steadyNow()).lastInsertRowid);
-      });
+      const known = copiesOf(draft);
+      const before = draft.uploaded_sha256 === null ? undefined : known.at(-1);
+      const copy = await putDraft(session, rfc822, { draftId: draft_id, sha256, known }, before, begin);
       await noteArrival({ upload_id, account_id, draft_id, sha256 }, copy);
     } catch (error) {
       if (isAnswer(error)) endUpload.run(upload_id);
@@ -279,55 +294,91 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
   }
 
   const needsUpload = (draft: DraftRow) => isWaiting(draft) && draft.sha256 !== draft.refused_sha256;
-  const hasLeftovers = (draft: DraftRow) => draft.sha256 === null || outdated(draft).length > 0;
+  const hasLeftovers = (draft: DraftRow) =>
+    (draft.sha256 === null && draft.taken_ms === null) || outdated(draft).length > 0;
+
+  const restUntilUpload = (accountId: string, draftId: string, source: Buffer): void => {
+    const restMs = REST_MS + source.length / RESTING_BYTES_PER_MS;
+    attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);
+  };
 
   return {
     get: (accountId: string, draftId: string): StoredDraft | undefined => stored.get(accountId, draftId),
     show,
 
-    /** The draft is safe when this returns, together with what `alongside` writes. */
+    /**
+     * The draft is safe when this returns, together with what `alongside` writes. Whoever saves it again wants it back, except
+     * where a letter that waits `isOnlyPostponed`.
+     */
     async save(
       accountId: string,
       draftId: string,
       source: Buffer,
       fromIdentity: string | undefined,
       alongside = () => {},
+      isOnlyPostponed = false,
     ): Promise<void> {
       const before = one.get(accountId, draftId);
       const sha256 = sha256Hex(source);
-      // Whoever saves it again wants it back.
-      if (before && isDeleted(before)) forget.run(accountId, draftId);
+      if (before && !isOnlyPostponed && isDeleted(before)) forget.run(accountId, draftId);
       // The same words again replace nothing that was written elsewhere meanwhile.
       const copies = before?.sha256 === sha256 ? copiesOf(before) : seenCopies(accountId, draftId);
       db.transaction(() => {
         save.run(accountId, draftId, source, sha256, fromIdentity ?? null, JSON.stringify(copies));
+        if (isOnlyPostponed) noteTaken.run(before?.taken_ms ?? null, accountId, draftId);
         alongside();
       })();
       await show(accountId);
-      const restMs = REST_MS + source.length / RESTING_BYTES_PER_MS;
-      attempts.rest(accountId, uploadName(draftId), restMs, restMs * MOST_RESTS);
+      restUntilUpload(accountId, draftId, source);
     },
 
-    /** Whether an agent's draft is as it came from here: the user may have changed it elsewhere, or thrown it away. */
+    /**
+     * Puts what was touched elsewhere into Drafts again, beside whatever was written there. That it was touched stays known
+     * until the user saves it anew.
+     */
+    async bringBack(accountId: string, draftId: string, source: Buffer, fromIdentity: string | null): Promise<void> {
+      const before = one.get(accountId, draftId);
+      const sha256 = sha256Hex(source);
+      if (before?.sha256 === sha256 && before.taken_ms !== null) return;
+      db.transaction(() => {
+        save.run(accountId, draftId, source, sha256, fromIdentity, before?.copies_json ?? '[]');
+        update.run({ ...one.get(accountId, draftId)!, uploaded_sha256: null, refused_sha256: null });
+        noteTaken.run(now(), accountId, draftId);
+      })();
+      await show(accountId);
+      restUntilUpload(accountId, draftId, source);
+    },
+
+    isKnown: (accountId: string, draftId: string): boolean => one.get(accountId, draftId) !== undefined,
+    /** Whether it is known already that another device had changed it or taken it away. */
+    wasTaken: (accountId: string, draftId: string): boolean => (one.get(accountId, draftId)?.taken_ms ?? null) !== null,
+
+    /** Whether a draft is as it came from here: the user may have changed it elsewhere, sent it there or thrown it away. */
     async isUntouched(session: AccountSession, draftId: string): Promise<boolean> {
       const accountId = session.config.account_id;
-      const draft = one.get(accountId, draftId);
-      if (!draft?.sha256 || isMovedAway(accountId, draftId)) return false;
-      const known = copiesOf(draft);
-      const latest = known.at(-1);
-      // What the server never got, or has not told the number of, nobody can compare.
-      if (!latest || known.some(({ uid }) => uid <= 0)) return true;
-      const there = await versionsOnServer(session, { draftId, known });
-      // A version that is still arriving would pass for somebody else's.
-      const isForeign = (copy: ServerCopy) => !isAmong(known, copy) && !isArriving(accountId, draftId);
-      return isAmong(there, latest) && !there.some(isForeign) && one.get(accountId, draftId)?.sha256 === draft.sha256;
+      const isStillArriving = () => isArriving(accountId, draftId);
+      const { sha256 } = one.get(accountId, draftId) ?? {};
+      for (;;) {
+        const draft = one.get(accountId, draftId);
+        if (!draft?.sha256 || draft.sha256 !== sha256) return false;
+        if (draft.taken_ms !== null || isMovedAway(accountId, draftId)) return false;
+        const known = copiesOf(draft);
+        // What the server never got, or has not told the number of, nobody can compare.
+        if (draft.uploaded_sha256 === null || known.some(({ uid }) => uid <= 0)) return true;
+        const version = { draftId, sha256: draft.uploaded_sha256, known };
+        const moved = await findAsLeft(session, version, isStillArriving);
+        // Our own next version may have taken the place of what was looked for.
+        if (!isDeepStrictEqual(one.get(accountId, draftId), draft)) continue;
+        if (moved?.length) update.run({ ...draft, copies_json: JSON.stringify([...known, ...moved]) });
+        return moved !== undefined;
+      }
     },
 
     /** What was deleted, also elsewhere, leaves no text here. Whoever has it open still hears of it. */
     forgetDeleted(accountId: string, isNeeded: (accountId: string, draftId: string) => boolean): void {
       for (const draft of all.all(accountId)) {
         if (isNeeded(accountId, draft.draft_id) || !isDeleted(draft)) continue;
-        forget.run(accountId, draft.draft_id);
+        bury.run(now(), accountId, draft.draft_id);
         engine.emit({ event: 'draft_gone', account_id: accountId, draft_id: draft.draft_id });
       }
     },

@@ -1,7 +1,8 @@
 /** The server's Drafts folder: puts versions of drafts there, finds them again and takes them away. */
 import type { ImapFlow } from 'imapflow';
+import { isDeleted } from '../server/fetchedMessages.ts';
 import { isGoogle, openMailbox } from '../server/imapClient.ts';
-import { ask, deleteMessages, moveMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
+import { ask, deleteMessages, latestMessages, moveMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import type { ServerCopy } from '../store/types.ts';
 import type { AccountSession } from '../types.ts';
 import { sha256Hex } from '../system/digest.ts';
@@ -40,16 +41,20 @@ export const draftIdOf = (messageId: string): string | undefined => {
 
 export const generationOf = (client: ImapFlow): string => String(openMailbox(client).uidValidity);
 
-/** `onBegin` runs before the server gets the first byte. */
+/** `onBegin` runs before the server gets the first byte, and hears whether the version before was taken away there. */
 export async function putDraft(
   session: AccountSession,
   source: Buffer,
   version: DraftVersion,
-  onBegin: () => void,
+  before: ServerCopy | undefined,
+  onBegin: (isTaken: boolean) => void,
 ): Promise<ServerCopy> {
   const path = await session.pathOfRole('drafts');
   const put = async (client: ImapFlow) => {
-    onBegin();
+    const isKnown = before && before.uid > 0 && before.path === path && before.uidValidity === generationOf(client);
+    const isThere =
+      !isKnown || (await search(client, { uid: String(before.uid) }).catch(() => [before.uid])).length > 0;
+    onBegin(!isThere);
     const answer = await ask(client, () => client.append(path, source, ['\\Draft', '\\Seen']));
     // Without UIDPLUS the library guesses, and may name what another program has put there in the same moment.
     const isTold = client.capabilities.has('UIDPLUS');
@@ -67,33 +72,49 @@ export async function findDraft(session: AccountSession, version: DraftVersion):
   }, path);
 }
 
-/** What the folder has now of the known versions, and what others have put there under the draft's name. */
-export async function versionsOnServer(
+/**
+ * Nothing unless the folder has the latest version from here, and none that others have written under the draft's name. In a
+ * renumbered folder, or where it was moved away and back, that version is known by its text: the answer is its new places.
+ */
+export async function findAsLeft(
   session: AccountSession,
-  { draftId, known }: Pick<DraftVersion, 'draftId' | 'known'>,
-): Promise<ServerCopy[]> {
+  { draftId, sha256, known }: DraftVersion,
+  isArriving: () => boolean,
+): Promise<ServerCopy[] | undefined> {
   const path = await session.pathOfRole('drafts');
   return session.withImap(async (client) => {
-    await client.noop();
     const uidValidity = generationOf(client);
-    const uids = known.filter((copy) => copy.path === path && copy.uidValidity === uidValidity).map(({ uid }) => uid);
-    const named = stampsOf(draftId).map((text) => ({ header: { 'message-id': text } }));
-    const or = uids.length > 0 ? [...named, { uid: toSequenceSet(uids) }] : named;
-    const found = await search(client, { or });
-    return found.map((uid) => ({ path, uidValidity, uid }));
+    const uids = known.map((copy) => (copy.path === path && copy.uidValidity === uidValidity ? copy.uid : 0));
+    const there = uids.some(Boolean) ? await search(client, { uid: toSequenceSet(uids.filter(Boolean)) }) : [];
+    const isThere = there.includes(uids.at(-1)!);
+    const stamps = stampsOf(draftId);
+    const latest = (await latestMessages(client))
+      .filter((row) => !isDeleted(row) && stamps.some((stamp) => row.envelope?.messageId?.startsWith(stamp)))
+      .map(({ uid }) => uid);
+    const named = isThere || latest.length > 0 ? latest : await searchStamped(client, draftId);
+    const others = named.filter((uid) => !uids.includes(uid));
+    // A version that is still arriving would pass for somebody else's.
+    if (others.length === 0 || isArriving()) return isThere ? [] : undefined;
+    for (const uid of others) if ((await digestOf(client, uid)) !== sha256) return undefined;
+    return others.map((uid) => ({ path, uidValidity, uid }));
   }, path);
 }
 
+const searchStamped = (client: ImapFlow, draftId: string) =>
+  search(client, { or: stampsOf(draftId).map((text) => ({ header: { 'message-id': text } })) });
+
+async function digestOf(client: ImapFlow, uid: number): Promise<string | undefined> {
+  const row = await client.fetchOne(`${uid}`, { source: true }, { uid: true });
+  return row && row.source ? sha256Hex(row.source) : undefined;
+}
+
 async function findVersion(client: ImapFlow, { draftId, sha256, known }: DraftVersion, isThere: boolean) {
-  const stamped = await search(client, { or: stampsOf(draftId).map((text) => ({ header: { 'message-id': text } })) });
+  const stamped = await searchStamped(client, draftId);
   const uidValidity = generationOf(client);
   const unknown = stamped.filter((uid) => known.every((copy) => copy.uid !== uid || copy.uidValidity !== uidValidity));
   if (isThere && unknown.length === 1) return unknown[0];
   // Another device may have put its own version there.
-  for (const uid of unknown.toReversed()) {
-    const row = await client.fetchOne(`${uid}`, { source: true }, { uid: true });
-    if (row && row.source && sha256Hex(row.source) === sha256) return uid;
-  }
+  for (const uid of unknown.toReversed()) if ((await digestOf(client, uid)) === sha256) return uid;
   return undefined;
 }
 

@@ -36,7 +36,7 @@ const MOST_COPIES = 20;
 const nameOf = (draftId: string) => `letter ${draftId}`;
 
 /** The copies in the open mailbox. */
-async function findLetter(client: ImapFlow, messageId: string): Promise<number[]> {
+export async function findLetter(client: ImapFlow, messageId: string): Promise<number[]> {
   const uids = await search(client, { header: { 'message-id': messageId } });
   if (uids.length === 0) return [];
   // Some servers find what nobody has asked for.

@@ -9,7 +9,7 @@ export function readOnlyHere(queue: Database): Omit<EventOf<'only_here'>, 'event
     waiting_changes: count(`change WHERE status = 'waiting'`),
     drafts: queue
       .prepare<[], LetterName>(
-        `SELECT account_id, draft_id FROM draft WHERE (sha256 IS NULL OR sha256 IS NOT uploaded_sha256)
+        `SELECT account_id, draft_id FROM draft WHERE (sha256 IS NULL AND taken_ms IS NULL OR sha256 IS NOT uploaded_sha256)
            AND (account_id, draft_id) NOT IN (SELECT account_id, draft_id FROM submission)`,
       )
       .all(),

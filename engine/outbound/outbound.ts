@@ -10,7 +10,7 @@ import {
   type MailTaskWire,
   type MessageTask,
 } from '../../src/engine/tasks.ts';
-import { AGENT_REFUSALS } from '../../src/engine/failures.ts';
+import { AGENT_REFUSALS, letterCause, plainWords } from '../../src/engine/failures.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { standaloneOf } from '../oauth/providers.ts';
 import { within } from '../server/imapClient.ts';
@@ -22,6 +22,7 @@ import { createAttempts } from './attempts.ts';
 import { createChangeQueue } from './changeQueue.ts';
 import { createDrafts } from './drafts.ts';
 import { DRAFT_ID } from './draftsFolder.ts';
+import { createElsewhere } from './elsewhere.ts';
 import { createFiling } from './filing.ts';
 import { createFolderChanges } from './folderChanges.ts';
 import { createIntents } from './intents.ts';
@@ -72,7 +73,8 @@ export function createOutbound(engine: Engine) {
   const filing = createFiling({ engine, drafts, journal, waitingCopies, attempts });
   const intents = createIntents(engine);
   const sending = createSending({ engine, drafts, journal, intents, filing, workOn });
-  const schedules = createSchedules({ engine, drafts, journal, intents, sending });
+  const elsewhere = createElsewhere(engine, drafts);
+  const schedules = createSchedules({ engine, drafts, elsewhere, journal, intents, sending });
   const resends = createResends({ engine, journal, intents, sending });
   const changesTried = (accountId: string) =>
     Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
@@ -220,6 +222,9 @@ export function createOutbound(engine: Engine) {
     const source = Buffer.from(String(rfc822), 'utf8');
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;
+    const session = task.unless_touched ? engine.accounts.get(accountId) : undefined;
+    const touch = session && (await elsewhere.refusalOf(session, { draftId, source, fromIdentity: from_identity }));
+    if (touch !== undefined) return refuse(letterCause(touch) ? touch : `pre_transport: offline: ${plainWords(touch)}`);
     await drafts.save(accountId, draftId, source, from_identity);
     return DONE;
   }

@@ -28,6 +28,8 @@ const TABLES = `
     copies_json TEXT NOT NULL DEFAULT '[]',
     from_identity TEXT,
     refused_sha256 TEXT,
+    -- When it was found that another device had changed it or taken it away. Of one that was deleted, that alone is left.
+    taken_ms INTEGER,
     PRIMARY KEY (account_id, draft_id)
   );
   -- Versions of drafts on their way to the server. One without an answer may have arrived, or may still.
@@ -119,6 +121,8 @@ export const QUEUE: FileKind = {
       CREATE TABLE local_rule (rule_id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT NOT NULL,
         position INTEGER NOT NULL, name TEXT NOT NULL, is_enabled INTEGER NOT NULL, conditions_json TEXT NOT NULL,
         actions_json TEXT NOT NULL)`,
+      // What waits to be sent does not leave once another device has taken its draft away.
+      5: 'ALTER TABLE draft ADD COLUMN taken_ms INTEGER',
     },
   },
   asideSuffix: '.unusable-',

@@ -4,12 +4,14 @@
  */
 import type { Command } from '../../src/engine/commands.ts';
 import type { ScheduledSendInfo } from '../../src/engine/events.ts';
-import { failureKind, finalRefusal, plainWords } from '../../src/engine/failures.ts';
+import { failureKind, finalRefusal, letterCause, plainWords } from '../../src/engine/failures.ts';
 import { engineNotice, keyedNoticeMessage, SCHEDULED_SENDS_NOTICE_KEY } from '../../src/engine/notices.ts';
+import { TOUCHED_ELSEWHERE } from '../../src/engine/tasks.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { sha256Hex } from '../system/digest.ts';
 import type { Drafts } from './drafts.ts';
 import { DRAFT_ID, draftStamp, stampsOf } from './draftsFolder.ts';
+import type { Elsewhere } from './elsewhere.ts';
 import { parseIntent, type Intents } from './intents.ts';
 import type { Journal } from './journal.ts';
 import { completed, readOutgoing } from './outgoing.ts';
@@ -19,6 +21,7 @@ import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 export interface SchedulePorts {
   engine: Engine;
   drafts: Drafts;
+  elsewhere: Elsewhere;
   journal: Journal;
   intents: Intents;
   sending: Sending;
@@ -73,13 +76,15 @@ const SAID_TOGETHER_MS = 60_000;
 
 const SENT_LATE = 'What was scheduled for the time while Tavren Mail was closed has been sent now.';
 const NOT_SENT = 'A scheduled message was not sent. The Outbox says why, and the message is in Drafts.';
+const NOT_SENT_AGAIN = 'A scheduled message was not sent again: it lies in Sent already.';
+const SENT_BEFORE = 'It lies in Sent already, so it was not sent again.';
 const LOGIN_REFUSED = 'the mail server refused the login: check this mailbox in Accounts';
 const SENT_AFTER_LOGIN = 'The scheduled message that had to wait for the login has been sent now.';
 const LATE_FOR_LOGIN = `A scheduled message could not be sent yet, because ${LOGIN_REFUSED}.`;
 const WAS_CLOSED = 'Tavren Mail was closed or the computer was asleep';
 const CLOCK_WAS_SET = "The computer's clock was changed, and the time of this message passed with it. It was not sent.";
 
-export function createSchedules({ engine, drafts, journal, intents, sending }: SchedulePorts) {
+export function createSchedules({ engine, drafts, elsewhere, journal, intents, sending }: SchedulePorts) {
   const { queue, database, accounts, now, steadyNow, after, emit, log } = engine;
   const startedMs = now();
   const keep = queue.prepare(
@@ -129,11 +134,11 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
     emit(engineNotice(keyedNoticeMessage(SCHEDULED_SENDS_NOTICE_KEY, [...news].join(' '))));
   }
 
-  function stop(job: JobRow, error: string): void {
+  function stop(job: JobRow, error: string, sentence = NOT_SENT): void {
     setError.run(error, job.op_id);
     delays.delete(job.op_id);
     engine.failures.note('scheduled_send', ['not_sent'], job.account_id);
-    announce(NOT_SENT);
+    announce(sentence);
   }
 
   /** What cannot be written down, on a full disk for example, is as it was at the next look. */
@@ -179,6 +184,9 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
     }
     // The server may have it. Only the user can settle that.
     if (stateOf(job) !== 'scheduled') return;
+    const cause = letterCause(verdict.error);
+    if (cause === 'sent_before') return stop(job, SENT_BEFORE, NOT_SENT_AGAIN);
+    if (cause === 'touched') return stop(job, TOUCHED_ELSEWHERE);
     if (failureKind(verdict.error) === 'auth_required') return noteRefusedLogin(accountId, session);
     const pauseMs = delays.get(opId)?.pauseMs ?? FIRST_PAUSE_MS;
     delays.set(opId, {
@@ -191,11 +199,26 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
     if (refusal !== undefined) stop(job, `The mail server refused it: ${refusal}`);
   }
 
+  async function findRefusal(session: AccountSession, draftId: string): Promise<string | undefined> {
+    const letter = drafts.get(session.config.account_id, draftId);
+    if (!letter) return undefined;
+    return elsewhere.refusalOf(session, { draftId, source: letter.rfc822, fromIdentity: letter.from_identity });
+  }
+
   function send(job: JobRow, session: AccountSession): void {
     const { op_id: opId, account_id: accountId, draft_id: draftId, sha256 } = job;
     const withdrawal = new AbortController();
-    const ended = sending
-      .sendConfirmed({ accountId, draftId, sha256, withdrawal: withdrawal.signal })
+    const { signal } = withdrawal;
+    // Whoever takes it back does not wait for the server.
+    const heldBack = new Promise<string>((tell) => {
+      signal.addEventListener('abort', () => tell('it was held back'));
+    });
+    const ended = Promise.race([findRefusal(session, draftId), heldBack])
+      .then((refusal) =>
+        refusal === undefined
+          ? sending.sendConfirmed({ accountId, draftId, sha256, withdrawal: signal })
+          : refuse(refusal),
+      )
       .catch((error: unknown) => refuse(textOf(error)))
       .then((verdict) => {
         attempts.delete(opId);
@@ -209,7 +232,9 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
   function consider(job: JobRow, expectedMs: number): void {
     const state = stateOf(job);
     if (state === 'over') return end(job);
-    if (state !== 'scheduled' || attempts.has(job.op_id) || job.send_at_ms > now()) return;
+    if (state !== 'scheduled' || attempts.has(job.op_id)) return;
+    if (drafts.wasTaken(job.account_id, job.draft_id)) return stop(job, TOUCHED_ELSEWHERE);
+    if (job.send_at_ms > now()) return;
     if (job.send_at_ms > expectedMs + CLOCK_CORRECTION_MS) return stop(job, CLOCK_WAS_SET);
     if (now() > job.expires_ms) {
       return stop(job, `It could not be sent in time (${reasonOf(job) ?? WAS_CLOSED}), so it was not sent.`);
@@ -288,10 +313,13 @@ export function createSchedules({ engine, drafts, journal, intents, sending }: S
       }
       if (!intents.spend(confirmed)) return refuse('This confirmation was used before.');
       const { subject, recipients, confirm_expires_ms } = command;
-      await drafts.save(accountId, draftId, source, from_identity || undefined, () => {
+      const before = one.get(accountId, draftId);
+      const isOnlyPostponed = before !== undefined && stateOf(before) === 'scheduled';
+      const keepTime = () => {
         const message = [subject, JSON.stringify(recipients)];
         keep.run(accountId, draftId, sha256, send_at_ms, confirm_expires_ms, ...message);
-      });
+      };
+      await drafts.save(accountId, draftId, source, from_identity || undefined, keepTime, isOnlyPostponed);
       delays.delete(one.get(accountId, draftId)?.op_id ?? 0);
       look();
       return DONE;

@@ -26,7 +26,7 @@ const NEEDED: Partial<Record<MailTaskOp, Record<string, Check>>> = {
   create_folder: { parent: mayBe(isText) },
   rename_folder: { key: isText },
   delete_folder: { key: isText },
-  save_draft: { draft_id: isText, rfc822: isText, from_identity: mayBe(isText) },
+  save_draft: { draft_id: isText, rfc822: isText, from_identity: mayBe(isText), unless_touched: mayBe(isYesOrNo) },
   discard_draft: { draft_id: isText },
 };
 

@@ -2,13 +2,13 @@
  * Commands that change a mailbox. They touch the messages that they are given and no others: some servers can only
  * expunge everything that anyone has marked as deleted, and there the mark has to do.
  */
-import type { ImapFlow, SearchObject } from 'imapflow';
+import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow';
 import { REFUSALS } from '../../src/engine/failures.ts';
 import type { MessageFlags } from '../store/types.ts';
 import { ServerFailure } from '../types.ts';
 import { toServerFailure } from './failures.ts';
 import { flagsOf, isDeleted } from './fetchedMessages.ts';
-import { takeRefusal } from './imapClient.ts';
+import { openMailbox, takeRefusal } from './imapClient.ts';
 
 export interface CopyAnswer {
   /** Null when the server does not tell the numbers that the copies have in the other mailbox. */
@@ -17,6 +17,7 @@ export interface CopyAnswer {
 }
 
 const BY_UID = { uid: true };
+const LATEST = 200;
 const DELETED = ['\\Deleted'];
 
 /** The library answers a command that was refused with `false`, which must never read as "nothing there". */
@@ -40,6 +41,13 @@ export async function ask<Answer>(
 /** Finds what is not marked as deleted. */
 export const search = (client: ImapFlow, query: SearchObject): Promise<number[]> =>
   ask(client, () => client.search({ ...query, deleted: false }, BY_UID));
+
+/** With their Message-IDs. Some servers search for those slowly, or wrongly, and all of them can read out a list. */
+export async function latestMessages(client: ImapFlow): Promise<FetchMessageObject[]> {
+  const { exists } = openMailbox(client);
+  if (exists === 0) return [];
+  return client.fetchAll(`${Math.max(1, exists - LATEST + 1)}:*`, { uid: true, flags: true, envelope: true });
+}
 
 /** Which of these messages are marked as deleted. */
 export const searchDeleted = (client: ImapFlow, uids: number[]): Promise<number[]> =>

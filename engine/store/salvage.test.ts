@@ -25,6 +25,7 @@ const CONTENT: Record<string, (row: number) => (string | number | Buffer | null)
     '[]',
     'me@home.example',
     '',
+    0,
   ],
   change: (row) => [row, 'acc:me', `m-${row}`, '{"op":"archive"}', '{}', 0, 'waiting', '', 1],
   local_rule: (row) => [row, 'acc:me', row, `Rule ${row}`, 1, '{"from":["bo@x.example"]}', '{"star":true}'],

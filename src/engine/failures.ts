@@ -10,6 +10,7 @@ import {
   NOT_SAVED_HERE,
   QUARANTINE_FOLDER,
   REFUSED_FOR_GOOD,
+  TOUCHED_ELSEWHERE,
   WAS_SENT_ALREADY,
 } from './tasks.ts';
 
@@ -495,6 +496,7 @@ const LETTER_CAUSES = [
   ['scheduled', new RegExp(DRAFT_IS_SCHEDULED)],
   ['being_sent', new RegExp(DRAFT_IS_BEING_SENT)],
   ['sent_before', new RegExp(WAS_SENT_ALREADY)],
+  ['touched', new RegExp(TOUCHED_ELSEWHERE)],
 ] as const;
 
 export const letterCause = (words: string | null | undefined): (typeof LETTER_CAUSES)[number][0] | undefined =>

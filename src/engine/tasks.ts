@@ -26,6 +26,8 @@ export type MailTaskWire =
       /** The engine gets it as one text. */
       rfc822: string | LongText;
       from_identity?: string;
+      /** Of a letter that has waited since its confirmation: it is refused if other devices have done something to it. */
+      unless_touched?: true;
       staged_attachments?: StagedAttachmentClaim[];
     }
   | { op: 'send_draft'; draft_id: string; intent: string }
@@ -80,6 +82,9 @@ export function buildSendDraftTask(draftId: string, intent: IntentPreviewToken):
 
 /** In the engine's refusal to send a draft. */
 export const WAS_SENT_ALREADY = 'this message was already sent; it was not sent again';
+/** In the engine's refusal to let a letter leave that has waited since its confirmation. Its text is in Drafts again. */
+export const TOUCHED_ELSEWHERE =
+  'Its draft was deleted, changed or sent on another device, so it was not sent from here. Look in Sent before you send it again: its text is in Drafts.';
 /** In the engine's refusal to save a draft. */
 export const DRAFT_IS_BEING_SENT = 'this draft is being sent';
 

@@ -291,6 +291,16 @@ test('a letter that was written on since is not sent as it was, until it is conf
   assert.deepEqual(ask('one'), { ok: false, reason: 'draft_changed' });
 });
 
+test('a letter whose draft was touched elsewhere stays to be seen, and nobody can have it wait again', async () => {
+  const { outbox, enqueue, update, list, ask } = open();
+  await enqueue(letterOf('one'));
+  await update({ id: 'one', status: 'sending' });
+  outbox.noteTouched('acc:a', 'one');
+  await update({ id: 'one', status: 'queued', resetAttempts: true });
+  const [item] = await list();
+  assert.deepEqual([item!.status, item!.error, ask('one').ok], ['held', 'draft_touched', false]);
+});
+
 test('a clock that was set back keeps no old words waiting, and whoever changes or discards a letter takes the yes back', async () => {
   const { outbox, userData, enqueue, dropped, remove } = open();
   for (const id of ['one', 'two']) {

@@ -8,6 +8,7 @@ import { IPC } from '../../../bridge/channels.ts';
 import type { DomainSendComposeRequest } from '../../../bridge/domainSend.ts';
 import {
   DRAFT_CHANGED,
+  DRAFT_TOUCHED,
   type OutboxEnqueueResult,
   type OutboxItem,
   type UpdateOutboxStatusInput,
@@ -257,6 +258,17 @@ export function createOutbox(ports: OutboxPorts) {
           const isSame = row.version === undefined ? version <= row.createdAt : version === row.version;
           // It must not leave from one mailbox while it is written on in another.
           if (!isSame || row.accountId !== accountId) outdate(row.id);
+        }
+      });
+    },
+
+    /** Another device has deleted, changed or sent its draft: it does not leave from here, and says why. */
+    noteTouched(accountId: AccountId, draftId: string): void {
+      attempt('a letter that was touched elsewhere could not be marked', () => {
+        for (const { id, rail } of store.readRows().filter(isOfDraft(accountId, draftId))) {
+          if (rail !== 'native') continue;
+          outdate(id);
+          store.updateStatus({ id, status: 'held', error: DRAFT_TOUCHED });
         }
       });
     },

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import {
   DRAFT_CHANGED,
+  isOutdated as isOutdatedBy,
   OUTBOX_STATUSES,
   type OutboxEnqueueResult,
   type OutboxItem,
@@ -162,7 +163,7 @@ export class OutboxStore {
       attempts: resetAttempts === true ? 0 : row.attempts + (bumpAttempt === true ? 1 : 0),
       nextAttemptAt: Number.isFinite(nextAttemptAt) ? Math.max(0, Math.ceil(nextAttemptAt!)) : row.nextAttemptAt,
       ...(error && status !== 'sending' && { error }),
-      ...(isOutdated && { error: DRAFT_CHANGED }),
+      ...(isOutdated && { error: isOutdatedBy(earlier) ? earlier : DRAFT_CHANGED }),
     };
     const queue = rows.with(index, changed);
     this.#write(queue, quarantined);

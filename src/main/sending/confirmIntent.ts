@@ -3,6 +3,7 @@
  * becomes a token for exactly that payload, and everything else becomes a refusal.
  */
 import * as z from 'zod';
+import { DRAFT_TOUCHED } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { isOneOf } from '../../../bridge/values.ts';
 import type { LongText } from '../../engine/longText.ts';
@@ -23,7 +24,7 @@ import { letterName, table } from '../channels/schemas.ts';
 import { attachedBytes, countUndeclaredFiles } from './attachedBytes.ts';
 import { type CloudLetterFiles, completeCloudLetter } from './cloudLetter.ts';
 import type { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
-import type { ConfirmedSend, ConfirmedSendLedger, SendRail } from './confirmedSendLedger.ts';
+import type { ConfirmedSend, ConfirmedSendLedger, NativeSend, SendRail } from './confirmedSendLedger.ts';
 import { calendarWriteBind, nativeSendBind, platformSendBind, resendSendBind, sha256OfMessage } from './digests.ts';
 import type { IntentNonceStore } from './intentNonceStore.ts';
 
@@ -55,6 +56,8 @@ export interface ConfirmIntentDeps {
   hasEnded?(accountId: string, draftId: string): boolean;
   /** Whether it may have left on a way of which no mail server knows. Then nobody is asked. */
   isUnanswered?(accountId: string, draftId: string): boolean;
+  /** Whether other devices have done something to a letter that has waited, so that it will not leave. */
+  wasTouched?(letter: NativeSend): Promise<boolean>;
   now?: () => number;
   /** Gets a line for each decision, without any address or text. */
   audit?: (line: string) => void;
@@ -285,6 +288,12 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     if (held) {
       decide('replay');
       return grant(held.heldUntil);
+    }
+
+    const hasWaited = source === 'outbox' && native && confirmed?.sendAt === undefined;
+    if (hasWaited && (await deps.wasTouched?.(native))) {
+      decide('touched');
+      return { ok: false, reason: DRAFT_TOUCHED };
     }
 
     const askUser = async () => {

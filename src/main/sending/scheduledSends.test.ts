@@ -64,7 +64,7 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
     stagedFiles: NO_FILES,
     findSession: async () => {},
     sendThroughCloud: async () => assert.fail(),
-    outbox: { keepLeaving() {}, settle() {} },
+    outbox: { keepLeaving() {}, noteTouched() {}, settle() {} },
     letters,
     ledger: new ConfirmedSendLedger(),
     readJournal: async () => ({ ok: false, reason: 'no_local_store', error: '' }),

@@ -40,6 +40,8 @@ export interface SendDraftDeps extends Consents {
   nextId(): number;
   /** Whether the engine holds the account and may write to it. */
   hasAccount(accountId: string): boolean;
+  /** Hears of a letter that has waited, and does not leave because of what another device did to its draft. */
+  noteTouched?: ((accountId: string, draftId: string) => void) | undefined;
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?: ((accountId: string, draftId: string, source: ConfirmedSend['source']) => Promise<void>) | undefined;
   /** Remembers the text of a send, for the case that its outcome stays unknown. */
@@ -73,7 +75,7 @@ export function misfitOf(
 }
 
 export function createSendDraftHandler(deps: SendDraftDeps) {
-  const { ledger, letters, port, nextId, hasAccount, beforeHandOver, saved } = deps;
+  const { ledger, letters, port, nextId, hasAccount, noteTouched, beforeHandOver, saved } = deps;
 
   /** The engine's verdict; throws when none comes. */
   async function execute(accountId: string, requestId: number, task: MailTaskWire) {
@@ -87,8 +89,12 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
     { accountId, draftId, fromIdentity, rfc822, sha256 }: NonNullable<ConfirmedSend['native']>,
     intentToken: string,
   ): Promise<SendDraftResult> {
+    const hasWaited = confirmed.source === 'outbox';
     try {
-      const save = await execute(accountId, nextId(), buildSaveDraftTask(draftId, rfc822, fromIdentity));
+      const save = await execute(accountId, nextId(), {
+        ...buildSaveDraftTask(draftId, rfc822, fromIdentity),
+        ...(hasWaited && { unless_touched: true }),
+      });
       if (!save.ok && classifySaveDraftFailure(save.error) === 'provider_refused') {
         return refuse('provider_refused', save.error ?? undefined);
       }
@@ -96,10 +102,16 @@ export function createSendDraftHandler(deps: SendDraftDeps) {
       const cause = letterCause(save.error);
       if (cause === 'scheduled') return refuse('scheduled', save.error ?? undefined);
       if (cause === 'being_sent') return refuse('send_in_progress');
+      if (cause === 'sent_before') return refuse('post_send_bookkeeping', save.error ?? undefined);
+      if (cause === 'touched') {
+        noteTouched?.(accountId, draftId);
+        return refuse('draft_touched');
+      }
       if (!save.ok) {
         ledger.holdForReplay(confirmed);
         const isOffline = failureKind(save.error) === 'offline';
-        return refuse('pre_transport', isOffline ? undefined : `${NOT_SAVED_HERE}${save.error ?? ''}`);
+        if (isOffline) return refuse('pre_transport', hasWaited ? (save.error ?? undefined) : undefined);
+        return refuse('pre_transport', `${NOT_SAVED_HERE}${save.error ?? ''}`);
       }
     } catch {
       ledger.holdForReplay(confirmed);

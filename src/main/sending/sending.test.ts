@@ -3,7 +3,7 @@ import { test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import type { ConfirmIntentResponse, SendDraftResult } from '../../../bridge/sending.ts';
 import type { EngineEvent } from '../../engine/events.ts';
-import { DRAFT_IS_SCHEDULED, type MailTaskWire, REFUSED_FOR_GOOD } from '../../engine/tasks.ts';
+import { DRAFT_IS_SCHEDULED, type MailTaskWire, REFUSED_FOR_GOOD, TOUCHED_ELSEWHERE } from '../../engine/tasks.ts';
 import { createFakeWindow } from '../../runtime/fakeDesktop.ts';
 import { stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -24,6 +24,7 @@ function setUp(execute: Execute = async () => null) {
   const boxes: { detail?: string; deadlineMs?: number }[] = [];
   const { window, emitFromPage } = createFakeWindow();
   const ended: string[] = [];
+  const touched: string[] = [];
   const engine = {
     phase: 'running' as EngineStatus['phase'],
     response: 1,
@@ -60,7 +61,7 @@ function setUp(execute: Execute = async () => null) {
     stagedFiles: NO_FILES,
     findSession: async () => {},
     sendThroughCloud: async () => assert.fail(),
-    outbox: { keepLeaving() {}, settle() {} },
+    outbox: { keepLeaving() {}, noteTouched: (_, draftId) => void touched.push(draftId), settle() {} },
     letters: {
       ...letters,
       end(accountId, draftId) {
@@ -94,7 +95,7 @@ function setUp(execute: Execute = async () => null) {
       intentToken,
       ...change,
     });
-  return { emitFromPage, letters, engine, frames, boxes, ended, confirm, send, forAgents: sending.forAgents };
+  return { emitFromPage, letters, engine, frames, boxes, ended, touched, confirm, send, forAgents: sending.forAgents };
 }
 
 const NO_FILES = { sizeOf: () => undefined, base64Of: async () => undefined };
@@ -320,6 +321,21 @@ test('without an engine nothing is lost: the outbox may send it later without an
   engine.phase = 'running';
   assert.ok((await send(await confirm('d', { source: 'outbox' }))).ok);
   assert.deepEqual([boxes.length, frames.length], [1, 2]);
+});
+
+test('a letter of the outbox whose draft was touched elsewhere does not leave, and nobody is asked about it', async () => {
+  let isTouched = false;
+  const { confirm, send, boxes, frames, touched } = setUp(async () => (isTouched ? TOUCHED_ELSEWHERE : null));
+  const token = await confirm('d', { source: 'outbox' });
+  isTouched = true;
+  assert.deepEqual(await send(token), refused('draft_touched'));
+  assert.equal(await confirm('d', { source: 'outbox' }), 'draft_touched');
+  assert.deepEqual([boxes.length, touched], [1, ['d', 'd']]);
+  assert.ok(frames.every((task) => task.op === 'save_draft' && task.unless_touched));
+  // Whoever writes it has it before his eyes.
+  isTouched = false;
+  assert.ok((await send(await confirm())).ok);
+  assert.ok(!('unless_touched' in frames.at(-2)!));
 });
 
 test('reads from the words of an engine whether a message may have left', () => {

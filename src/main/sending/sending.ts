@@ -5,7 +5,9 @@ import { preloadSendGate } from '../../../bridge/gates.ts';
 import type { PlatformSendResult } from '../../../bridge/cloud.ts';
 import type { ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
+import { letterCause } from '../../engine/failures.ts';
 import type { LongText } from '../../engine/longText.ts';
+import { buildSaveDraftTask, executeTaskCommand } from '../../engine/tasks.ts';
 import type { AgentSource, SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
 import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
@@ -19,7 +21,7 @@ import type { ShowAbortableBox } from '../window/abortableBox.ts';
 import { onEndOfPage } from '../window/endOfPage.ts';
 import { type CloudLetterFiles, readCloudLetter } from './cloudLetter.ts';
 import { ConfirmDialogSerializer } from './confirmDialogSerializer.ts';
-import type { ConfirmedSend, ConfirmedSendLedger } from './confirmedSendLedger.ts';
+import type { ConfirmedSend, ConfirmedSendLedger, NativeSend } from './confirmedSendLedger.ts';
 import { createConfirmIntentHandler, type ConfirmIntentDeps, type ConfirmOptions } from './confirmIntent.ts';
 import { IntentNonceStore } from './intentNonceStore.ts';
 import { createLivePlatformSendHandler, type LivePlatformSendDeps } from './livePlatformSend.ts';
@@ -58,8 +60,8 @@ export interface SendingPorts {
   findSession(): Promise<void>;
   /** Of the client of the cloud. */
   sendThroughCloud: LivePlatformSendDeps['send'];
-  /** Keeps letters for the cloud while nobody knows their fate. */
-  outbox: LivePlatformSendDeps['outbox'];
+  /** Keeps letters for the cloud while nobody knows their fate, and those that have to wait. */
+  outbox: LivePlatformSendDeps['outbox'] & { noteTouched(accountId: string, draftId: string): void };
   /** Runs before the engine may hand the message to a mail server. */
   beforeHandOver?(accountId: string, draftId: string, source: ConfirmedSend['source']): Promise<void>;
   readJournal(): Promise<ListUnfiledSendsResult>;
@@ -84,6 +86,8 @@ export interface AgentDomainLetter extends Pick<AgentLetter, 'deadline' | 'signa
 }
 
 const LONGEST_FAREWELL_MS = 5000;
+/** A server that takes longer is asked again before the letter leaves. */
+const LOOK_BEFORE_QUESTION_MS = 3000;
 
 export type Sending = ReturnType<typeof createSending>;
 
@@ -121,8 +125,21 @@ export function createSending(ports: SendingPorts) {
 
   const audit = (line: string) => logDecision(`send ${line}`);
   const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles, audit };
+  /** Of a letter that has waited: nobody is asked about what other devices have deleted, changed or sent. */
+  async function wasTouched({ accountId, draftId, fromIdentity, rfc822 }: NativeSend): Promise<boolean> {
+    if (!engine() || !hasAccount(accountId)) return false;
+    const task = { ...buildSaveDraftTask(draftId, rfc822, fromIdentity), unless_touched: true } as const;
+    const look = async () => {
+      const answer = await supervisor.sendCommand(executeTaskCommand(accountId, supervisor.nextRequestId(), task));
+      const isTouched = answer.event === 'task_result' && letterCause(answer.error) === 'touched';
+      if (isTouched) ports.outbox.noteTouched(accountId, draftId);
+      return isTouched;
+    };
+    return Promise.race([look().catch(() => false), delay(LOOK_BEFORE_QUESTION_MS, false, { ref: false })]);
+  }
   const confirmIntent = createConfirmIntentHandler({
     ...consents,
+    wasTouched,
     invitesGuests: ports.invitesGuests,
     countUnlistedGuests: ports.countUnlistedGuests,
     confirm,
@@ -156,6 +173,7 @@ export function createSending(ports: SendingPorts) {
     port: supervisor,
     nextId: () => supervisor.nextRequestId(),
     hasAccount,
+    noteTouched: ports.outbox.noteTouched,
     beforeHandOver,
     saved,
   });

@@ -151,6 +151,9 @@ const CAUSES: Record<string, CauseWords> = {
   send_in_progress: {
     told: 'This message is already being sent — wait for that send to finish before sending it again. Nothing extra was sent.',
   },
+  draft_touched: {
+    told: 'The draft of this message was deleted, changed or sent on another device, so nothing was sent from here. Look in Sent before you send it again.',
+  },
   domain_send: { told: ({ detail }) => ended(detail ?? 'Domain send failed; nothing was sent') },
   domain_unknown: {
     told: ({ detail }) =>
@@ -290,6 +293,11 @@ export const STANDINGS = {
   },
   cancelled: { outbox: 'Not sent — you cancelled' },
   outdated: { outbox: 'Not sent — its draft was changed' },
+  touched: {
+    outbox: 'Not sent — its draft was deleted, changed or sent on another device',
+    outboxHint:
+      'It may have been sent there: look in Sent first. Its text is in Drafts, and discarding it here leaves that alone.',
+  },
   uncertain: {
     composer:
       'Check your Sent folder, or ask a recipient, before sending again — if the first one did arrive, a new message reaches them twice.',

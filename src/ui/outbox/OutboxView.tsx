@@ -1,7 +1,6 @@
 /** The letters that were confirmed and have not left, with what can be done about each. Each stands in one place only. */
 import { useState, useSyncExternalStore } from 'react';
-import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
-import { STANDINGS } from '../../shared/sending/sendWords.ts';
+import { isOutdated, type OutboxItem } from '../../../bridge/outbox.ts';
 import { Button } from '../design/Button.tsx';
 import { createPolled } from '../createPolled.ts';
 import { EmptyState } from '../design/EmptyState.tsx';
@@ -9,7 +8,7 @@ import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { TavrenPlate } from '../graphics/TavrenPlate.tsx';
 import { relativeTime } from '../message/viewModels.ts';
 import { useClock } from '../useClock.ts';
-import { OUTBOX_STATUS_LABEL, OUTBOX_STATUS_PLATE, outboxHint } from './outboxCopy.ts';
+import { OUTBOX_STATUS_PLATE, outboxHint, outboxLabel } from './outboxCopy.ts';
 import { isAutoReplayEnabled } from './replayer.ts';
 import { readSchedule, ScheduledSends } from './ScheduledSends.tsx';
 import { SendAgain } from './SendAgain.tsx';
@@ -113,8 +112,8 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
   const mailbox = useMailboxName(item.accountId);
   const { status, rail, subject, error, createdAt } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
-  const label = error === DRAFT_CHANGED ? STANDINGS.outdated.outbox : OUTBOX_STATUS_LABEL[status];
-  const canSend = status !== 'sending' && error !== DRAFT_CHANGED && rail !== 'resend';
+  const label = outboxLabel(item);
+  const canSend = status !== 'sending' && !isOutdated(error) && rail !== 'resend';
   return (
     <li>
       <TavrenPlate name={OUTBOX_STATUS_PLATE[status]} />

@@ -1,5 +1,5 @@
 /** What each waiting letter says of itself: what held it up, and what happens next. Nothing is promised that is not planned. */
-import { DRAFT_CHANGED, type OutboxItem, type OutboxStatus } from '../../../bridge/outbox.ts';
+import { DRAFT_TOUCHED, isOutdated, type OutboxItem, type OutboxStatus } from '../../../bridge/outbox.ts';
 import { formatRetryIn } from '../../shared/sending/outboxCounts.ts';
 import { reasonHint, STANDINGS, waitingHint } from '../../shared/sending/sendWords.ts';
 import type { PlateName } from '../graphics/names.ts';
@@ -12,6 +12,11 @@ export const OUTBOX_STATUS_LABEL: Record<OutboxStatus, string> = {
   uncertain: STANDINGS.uncertain.outbox,
   held: STANDINGS.cancelled.outbox,
 };
+
+export function outboxLabel({ status, error }: Pick<OutboxItem, 'status' | 'error'>): string {
+  if (error === DRAFT_TOUCHED) return STANDINGS.touched.outbox;
+  return isOutdated(error) ? STANDINGS.outdated.outbox : OUTBOX_STATUS_LABEL[status];
+}
 
 export const OUTBOX_STATUS_PLATE: Record<OutboxStatus, PlateName> = {
   queued: 'outbox',
@@ -41,8 +46,8 @@ export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean):
     case 'uncertain':
       return rail === 'resend' ? STANDINGS.uncertain.outboxDomainHint : STANDINGS.uncertain.outboxHint;
     case 'held':
-      if (error !== DRAFT_CHANGED)
-        return 'You chose Cancel when Tavren Mail asked to send it. Send it now, or discard it.';
+      if (error === DRAFT_TOUCHED) return STANDINGS.touched.outboxHint;
+      if (!isOutdated(error)) return 'You chose Cancel when Tavren Mail asked to send it. Send it now, or discard it.';
       return rail === 'platform'
         ? 'Its latest words are kept on this device, and the next message that you write offers them. Discarding it here leaves them alone.'
         : 'Send it from Drafts, or discard it here: that leaves the draft alone.';

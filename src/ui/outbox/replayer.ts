@@ -3,7 +3,13 @@
  * own, and moves nothing by itself that may have left. Nothing is sent because the program was opened.
  */
 import type { TavrenBridge } from '../../../bridge/bridge.ts';
-import { DRAFT_CHANGED, type OutboxItem, type UpdateOutboxStatusInput } from '../../../bridge/outbox.ts';
+import {
+  DRAFT_CHANGED,
+  DRAFT_TOUCHED,
+  isOutdated,
+  type OutboxItem,
+  type UpdateOutboxStatusInput,
+} from '../../../bridge/outbox.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
 import { isRateLimited, retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
 import {
@@ -134,7 +140,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
       return 'cancelled';
     }
     // The main process has put it aside by itself, or it is gone.
-    if (cause === DRAFT_CHANGED || cause === 'not_in_outbox') return 'cancelled';
+    if (isOutdated(cause) || cause === 'not_in_outbox') return 'cancelled';
     if (cause === SIGNED_OUT || cause === NOT_LINKED || cause.startsWith('network:')) return wait(cause, BUSY_MS);
     return fate === 'stopped' ? park('failed', cause) : wait(item.error, BUSY_MS);
   }
@@ -172,6 +178,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
       if (outcome.cause === SIGNED_OUT) return wait(SIGNED_OUT, BUSY_MS);
       // It was written on after the question. The main process puts it aside.
       if (outcome.cause === DRAFT_CHANGED) return wait(undefined, 0);
+      if (outcome.cause === DRAFT_TOUCHED) return 'cancelled';
       // Another try has used up this yes, and nobody here knows how that ended.
       return park(outcome.cause === 'unknown' ? 'uncertain' : 'failed', keptReason(outcome));
   }

@@ -1,6 +1,6 @@
 /** How many letters wait, for places that show a number. A number that nobody could read is never zero. */
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { DRAFT_CHANGED, type OutboxItem } from '../../../bridge/outbox.ts';
+import { isOutdated, type OutboxItem } from '../../../bridge/outbox.ts';
 import { splitOutboxCounts } from '../../shared/sending/outboxCounts.ts';
 import { uncertainSends, type UncertainSendItem } from '../../shared/sending/resolveSend.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -31,7 +31,7 @@ export function countLetters(items: readonly OutboxItem[], unanswered: readonly 
   const handedOver = new Set(unanswered.map(keyOf));
   const others = items.filter((item) => !handedOver.has(keyOf(item)));
   const { waiting, failed, uncertain } = splitOutboxCounts(others);
-  const changed = others.filter(({ status, error }) => status === 'held' && error === DRAFT_CHANGED).length;
+  const changed = others.filter(({ status, error }) => status === 'held' && isOutdated(error)).length;
   return { count: waiting, failed, uncertain: uncertain + handedOver.size, changed };
 }
 
