@@ -9,7 +9,7 @@ import { SCHEMA } from '../engine/store/schema.ts';
 import type { Engine } from '../engine/types.ts';
 import type { AccountConfig } from '../src/engine/accounts.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
-
+import { createFailureLog } from '../src/engine/failureLog.ts';
 import { createTrialClock } from './trialClock.ts';
 
 export { completed, readOutgoing } from '../engine/outbound/outgoing.ts';
@@ -40,6 +40,7 @@ export function startEngineParts(db: KeyedDatabase) {
     publish: ({ accountId, ...delta }) => void events.push({ event: 'delta', account_id: accountId, ...delta }),
     ...clock,
     log: () => {},
+    failures: createFailureLog(() => {}),
   } as Partial<Engine> as Engine;
   const { accounts, family } = createAccountFamily(ports);
   ports.accounts = accounts;
