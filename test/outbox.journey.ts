@@ -77,8 +77,8 @@ async function closeComposer(): Promise<void> {
   await application.until(`!document.querySelector('.composer')`);
 }
 
-/** Finds the letter among the drafts. */
-async function throwAway(subject: string): Promise<void> {
+/** Finds the letter among the drafts, and answers its row. */
+async function findDraft(subject: string): Promise<string> {
   await application.untilShown('Drafts');
   await application.evaluate(
     `[...document.querySelectorAll('nav button, nav a, [role=treeitem]')].find(({ innerText }) => /^Drafts/.test(innerText)).click()`,
@@ -86,6 +86,11 @@ async function throwAway(subject: string): Promise<void> {
   const row = `[role=option][aria-label*="${subject}"]`;
   await application.until(`!!document.querySelector(${JSON.stringify(row)})`);
   await application.act({ do: 'click', selector: row });
+  return row;
+}
+
+async function throwAway(subject: string): Promise<void> {
+  const row = await findDraft(subject);
   await application.press('#');
   await application.until(`!document.querySelector(${JSON.stringify(row)})`);
 }
@@ -164,6 +169,37 @@ test('a letter whose time to undo is over without a network says that it waits, 
   await application.untilShown('Outbox is empty');
   await application.press('Escape');
   await throwAway('Fender');
+});
+
+test('a waiting letter that somebody only looks at, also in a window of its own, leaves all the same', async () => {
+  network.setOnline(false);
+  for (const subject of ['Buoy', 'Beacon']) {
+    await send(subject);
+    await closeAs('Saved to your Outbox', 'Close');
+    await closeComposer();
+  }
+  await findDraft('Buoy');
+  await application.press('Enter');
+  await application.untilFocusOn('Message body');
+  await application.evaluate(`document.querySelector('[aria-label="Pop out"]').click()`);
+  await until('its own window shows it', async () => {
+    const turned = application.act({ do: 'turnTo', window: 1 });
+    return turned.then(() => true).catch(() => false);
+  });
+  await application.untilShown('All of Buoy');
+  await application.act({ do: 'turnTo', window: 0 });
+  await findDraft('Beacon');
+  await application.press('Enter');
+  await application.untilFocusOn('Message body');
+  // Once in vain, and once with success.
+  for (const isOnline of [false, true]) {
+    network.setOnline(isOnline);
+    await openOutbox();
+    await choose('Send all now');
+    await application.untilShown(isOnline ? 'Outbox is empty' : 'You were offline');
+    await application.press('Escape');
+  }
+  assert.deepEqual(['Buoy', 'Beacon'].map(timesSent), [1, 1]);
 });
 
 test('a waiting letter does not leave once its draft was thrown away', async () => {

@@ -10,6 +10,7 @@ import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { MAX_ATTACHMENT_BYTES, stagedFileMark } from '../../shared/compose/stagedFiles.ts';
 import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
+import type { LetterState } from '../letters/letterRules.ts';
 import { createLetters } from '../letters/letters.ts';
 import type { MailEngine } from '../engine/mailEngine.ts';
 import { buildMinimalRfc822 } from '../mailTools/agentDraft.ts';
@@ -24,6 +25,7 @@ async function setUp(answer: (command: ClientCommand) => Partial<EngineEvent> = 
   const letters = createLetters({ windows: () => fake.desktop.windows(), wasHandedOver: () => true });
   const outbox: DraftsPorts['outbox'] = {
     noteVersion: () => {},
+    versionOf: () => undefined,
     neededFiles: () => [],
   };
   const cloud = { owner: 'ann', mailboxes: [] as string[] };
@@ -87,8 +89,8 @@ test('each version reaches the other windows, and once a letter has ended nobody
   for (const { pushes } of [main, composer]) assert.deepEqual(pushes.at(-1), [IPC.composeDraftNews, ended]);
 });
 
-test('a letter in a window of its own is offered to that one alone, until it closes', async () => {
-  const { drafts, main, composer } = await setUp();
+test('a letter in a window of its own is offered to that one alone until it closes, also while it waits in the outbox', async () => {
+  const { drafts, letters, main, composer } = await setUp();
   const offered = async () => {
     const answers = await Promise.all([main, composer].map(({ window }) => drafts.listFor(window.contents)));
     return answers.map((answer) => answer.ok && answer.drafts.length);
@@ -96,6 +98,14 @@ test('a letter in a window of its own is offered to that one alone, until it clo
   await drafts.keep(draftOf('d-1'));
   const giveBack = drafts.giveTo(composer.window.contents, 'd-1');
   assert.deepEqual(await offered(), [0, 1]);
+  let state: LetterState | undefined = 'in_outbox';
+  letters.lookIn(() => state);
+  assert.deepEqual(await offered(), [0, 1]);
+  // Nobody knows whether it was sent.
+  state = undefined;
+  await drafts.markSending('acc:a', 'd-1');
+  assert.deepEqual(await offered(), [0, 1]);
+  await drafts.kept.unmarkSending('d-1');
   giveBack();
   assert.deepEqual(await offered(), [1, 1]);
 });
@@ -131,7 +141,7 @@ test('a letter that may have been sent is offered again only once it was written
   stop();
   await drafts.keep({ ...draft, serverSavedAt: draft.savedAt });
   assert.equal(await offered(), 0);
-  await drafts.keep({ ...draft, subject: 'again', savedAt: draft.savedAt + 2 });
+  await drafts.keep({ ...draft, subject: 'again', revision: draft.revision + 1 });
   assert.equal(await offered(), 1);
 });
 
@@ -167,11 +177,11 @@ test('a letter in the outbox is not offered as unsent, its files stay, and what 
   const { drafts, create, letters, outbox, main, filesLeft } = await setUp();
   const staged = await drafts.files.stage('a.txt', 'text/plain', Buffer.from('A'));
   const sha256 = staged.ok ? staged.file.sha256 : '';
-  const draft = draftOf('d-1', { attachments: [fileOf(sha256)], savedAt: Date.now() - 1000 });
+  const draft = draftOf('d-1', { attachments: [fileOf(sha256)] });
   await drafts.keep(draft);
   let isChanged = false;
   letters.lookIn((accountId, draftId) => (accountId + draftId === 'acc:ad-1' && !isChanged ? 'in_outbox' : undefined));
-  outbox.noteVersion = (_accountId, _draftId, version) => void (isChanged = version !== draft.savedAt);
+  outbox.noteVersion = (_accountId, _draftId, version) => void (isChanged = version !== draft.revision);
   outbox.neededFiles = () => [sha256];
   const offered = async () => {
     const answer = await drafts.listFor(main.window.contents);
@@ -179,6 +189,8 @@ test('a letter in the outbox is not offered as unsent, its files stay, and what 
   };
   assert.equal(await offered(), 0);
   await drafts.keep({ ...draft, savedAt: draft.savedAt + 1 });
+  assert.equal(await offered(), 0);
+  await drafts.keep({ ...draft, revision: draft.revision + 1 });
   assert.equal(await offered(), 1);
 
   letters.end('acc:a', 'd-1', 'discarded');
@@ -241,12 +253,13 @@ test('files and drafts come from the engine past the page; what takes long is as
 test('an agent’s draft that a person opens to write on is the same letter, and no longer the agent’s', async () => {
   const source = buildMinimalRfc822({ subject: 'Lunch', body: 'Noon?' }, 'tavren-draft-1');
   const raw = { event: 'raw_message_result', ok: true, data_base64: Buffer.from(source).toString('base64') } as const;
-  const { drafts, letters } = await setUp(() => raw);
+  const { drafts, letters, outbox } = await setUp(() => raw);
+  outbox.versionOf = (_accountId, draftId) => (draftId === 'tavren-draft-1' ? 7 : undefined);
   const isTaken = () => letters.isTakenFromAgent('acc:a', 'tavren-draft-1');
   assert.equal(isTaken(), false);
   const opened = await drafts.readSavedDraft('acc:a', 'm1');
   assert.ok(opened.ok);
-  assert.equal(opened.draft.draftId, 'tavren-draft-1');
+  assert.deepEqual([opened.draft.draftId, opened.draft.revision], ['tavren-draft-1', 7]);
   // Or the agent would send other words than those that the person reads.
   assert.equal(isTaken(), true);
 });

@@ -71,6 +71,8 @@ export interface DraftsPorts {
   outbox: {
     /** Hears of each version, so that the words of another one do not leave. */
     noteVersion(accountId: AccountId, draftId: string, version: number): void;
+    /** The one that waits there, or else the latest; undefined where nobody has told of any. */
+    versionOf(accountId: AccountId, draftId: string): number | undefined;
     /** The files of all letters there; undefined when nobody can say. */
     neededFiles(): string[] | undefined;
   };
@@ -124,16 +126,16 @@ export function createDrafts(ports: DraftsPorts) {
     if (writer) writers.set(draftId, writer);
     letters.noteWriting(accountId, draftId);
     letters.tell({ kind: 'changed', draft }, writer);
-    outbox.noteVersion(accountId, draftId, draft.savedAt);
+    outbox.noteVersion(accountId, draftId, draft.revision);
     const key = draftLockKey(accountId, draftId);
-    versions.set(key, draft.savedAt);
+    versions.set(key, draft.revision);
     present?.set(key, draft);
     const owner = isPlatformShapedAccountId(accountId) ? owners.get(draftId) || ports.cloudOwner() : '';
     if (owner) owners.set(draftId, owner);
     try {
       await kept.keep(owner ? { ...draft, owner } : draft);
       // Its send has failed, and it was written on. The words that may have arrived are kept again after each save.
-      const isOther = markedAsSending.has(key) && markedAsSending.get(key) !== draft.savedAt;
+      const isOther = markedAsSending.has(key) && markedAsSending.get(key) !== draft.revision;
       if (isOther && !letters.isLeaving(accountId, draftId)) {
         markedAsSending.delete(key);
         await kept.unmarkSending(draftId);
@@ -204,20 +206,26 @@ export function createDrafts(ports: DraftsPorts) {
       return () => void ownPages.delete(page);
     },
 
-    /** What the page may take up: a letter that is being written in a window of its own is no survivor of a crash. */
+    /**
+     * What the page may take up: the letter that it has to itself, also one that waits or may have left, and those that were
+     * left unsent. What is being written in another window is no survivor of a crash.
+     */
     async listFor(page: PageContents): Promise<KeptDraftsResult> {
       const answer = await kept.list();
       if (!answer.ok) return answer;
+      const ownId = ownPages.get(page);
+      const own = ownId === undefined ? null : await kept.find(ownId);
       const isOfOther = ({ accountId, owner }: ComposerDraftSnapshot) =>
         isPlatformShapedAccountId(accountId) &&
         owner !== undefined &&
         owner !== ports.cloudOwner() &&
         !ports.isOfCloudOwner(accountId);
       const isFree = (draft: ComposerDraftSnapshot) =>
-        !isOfOther(draft) &&
-        !isShownElsewhere(draft.draftId, page) &&
-        isLeftUnsent(letters.stateOf(draft.accountId, draft.draftId));
-      return { ...answer, drafts: answer.drafts.filter(isFree) };
+        !isShownElsewhere(draft.draftId, page) && isLeftUnsent(letters.stateOf(draft.accountId, draft.draftId));
+      const left = answer.drafts.filter((draft) => draft.draftId !== ownId && isFree(draft));
+      const isThere = own && !hasEnded(letters.stateOf(own.accountId, own.draftId));
+      const drafts = isThere ? [own, ...left] : left;
+      return { ...answer, drafts: drafts.filter((draft) => !isOfOther(draft)) };
     },
 
     /** Has to be done before a mail server may get the letter. Without the mark it would only be offered once more. */
@@ -266,7 +274,10 @@ export function createDrafts(ports: DraftsPorts) {
       const written = await kept.find(read.draft.draftId);
       const { draft } = read;
       if (wasSent) return { ok: true, draft, wasSent };
-      if (written?.accountId !== accountId || written.serverSavedAt >= written.savedAt) return { ok: true, draft };
+      if (written?.accountId !== accountId || written.serverSavedAt >= written.savedAt) {
+        const revision = outbox.versionOf(accountId, draft.draftId) ?? draft.revision;
+        return { ok: true, draft: { ...draft, revision } };
+      }
       if (written.savedAt >= read.writtenAt) return { ok: true, draft: written };
       // Another device has written on since. Both versions stay.
       await kept.keep({ ...written, draftId: `compose-${randomUUID()}`, serverSavedAt: 0 });

@@ -279,6 +279,7 @@ test('a letter that was written on since is not sent as it was, until it is conf
   outbox.noteVersion('acc:a', 'one', clock.now + 1);
   const [item] = await list();
   assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
+  assert.equal(outbox.versionOf('acc:a', 'one'), clock.now + 1);
   // Also one that was being tried just then.
   for (const status of ['sending', 'queued']) await update({ id: 'one', status, resetAttempts: true });
   const [again] = await list();
@@ -299,6 +300,19 @@ test('a letter whose draft was touched elsewhere stays to be seen, and nobody ca
   await update({ id: 'one', status: 'queued', resetAttempts: true });
   const [item] = await list();
   assert.deepEqual([item!.status, item!.error, ask('one').ok], ['held', 'draft_touched', false]);
+});
+
+test('who only looks at a waiting letter, in this run or a later one, has the version that waits', async () => {
+  const { outbox, userData, enqueue } = open();
+  await enqueue(letterOf('unkept'));
+  outbox.noteVersion('acc:a', 'kept', 5000);
+  await enqueue(letterOf('kept'));
+  const later = open(userData);
+  for (const id of ['unkept', 'kept']) {
+    for (const { outbox: one } of [{ outbox }, later]) one.noteVersion('acc:a', id, one.versionOf('acc:a', id)!);
+    assert.equal(later.letters.stateOf('acc:a', id), 'in_outbox');
+  }
+  assert.equal(later.outbox.versionOf('acc:b', 'kept'), undefined);
 });
 
 test('a clock that was set back keeps no old words waiting, and whoever changes or discards a letter takes the yes back', async () => {

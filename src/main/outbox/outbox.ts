@@ -273,6 +273,14 @@ export function createOutbox(ports: OutboxPorts) {
       });
     },
 
+    /** What of the draft waits here, or else its latest version; undefined where nobody has told of any. */
+    versionOf(accountId: AccountId, draftId: string): number | undefined {
+      const isWaiting = (row: OutboxRow) => isOfDraft(accountId, draftId)(row) && !row.isOutdated;
+      let row: OutboxRow | undefined;
+      attempt('the version of a letter could not be read', () => (row = store.readRows().find(isWaiting)));
+      return row ? (row.version ?? row.createdAt) : latest.get(draftLockKey(accountId, draftId));
+    },
+
     /** The staged files of all letters here; undefined when nobody can say. */
     neededFiles(): string[] | undefined {
       try {

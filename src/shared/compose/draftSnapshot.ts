@@ -48,7 +48,7 @@ export interface ComposerDraftSnapshot {
   savedAt: number;
   /** When its mailbox last took a version; zero for never. */
   serverSavedAt: number;
-  /** Grows with each version that a window tells. */
+  /** Names the version, the same one until a word or a file of it changes. Zero where nobody knows of an earlier one. */
   revision: number;
   /** The window that wrote this version. */
   writerId: string;

@@ -197,6 +197,25 @@ test('a discarded letter is gone for good, and only other windows are told that 
   assert.deepEqual(closed.sort(), ['first', 'second discarded elsewhere']);
 });
 
+test('a letter that waits is the same version for who looks at it in any window, until a word changes', async () => {
+  const mode = { ...(await savedDraft()), revision: 7 };
+  const tryAgain = async () => {
+    for (const isHeld of [true, false]) post.tell({ kind: 'held', draftId: 'one', isHeld });
+    await pass(500);
+    return post.kept.get('one')!.revision;
+  };
+  const session = open({ mode });
+  assert.equal(await tryAgain(), 7);
+  // Its mailbox lacks it, as one in the cloud does.
+  post.kept.set('one', { ...post.kept.get('one')!, serverSavedAt: 0 });
+  const second = popOut();
+  second.know(factsOf({ ...ANN, importedDisplayName: 'Ann' }));
+  assert.equal(await tryAgain(), 7);
+  second.writeSubject('Saved, and written on');
+  assert.notEqual(await tryAgain(), 7);
+  assert.equal(session.letter().subject, 'Saved, and written on');
+});
+
 test('a refused discard keeps the letter, and saves only what was written', async () => {
   const mode = await savedDraft();
   post.refusals = { discard: 'A send of it is not confirmed' };

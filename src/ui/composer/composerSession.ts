@@ -378,7 +378,9 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       // What was confirmed stays as it is, or the user would be asked about it anew.
       if (draft === before || isOver() || snapshot().isHeld) return;
       show(draft);
-      if (saving.isTouched()) touch({ notice: snapshot().notice });
+      // The name beside the address is no word of its writer's, and holds back nothing that waits in the outbox.
+      const isRewritten = draft.fromAddress !== before.fromAddress || draft.bodyHtml !== before.bodyHtml;
+      if (isRewritten && saving.isTouched()) touch({ notice: snapshot().notice });
     },
 
     keepAgain: saving.keepAgain,

@@ -89,6 +89,8 @@ export interface DraftMode {
   draftId: string;
   accountId: AccountId;
   seed: DraftReopenSeed;
+  /** As the main process knows this version, which may wait in the outbox. */
+  revision?: number;
   /** The message of another program that the draft was made of: once saved, the draft stands in its place. */
   replaces?: string;
   /** There are words in it that its mailbox does not have yet. */

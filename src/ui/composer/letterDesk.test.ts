@@ -686,3 +686,29 @@ test('with the user of the cloud go their letters for it, down to the last word,
   assert.match(told().join(), /was not sent/);
   assert.ok([...post.kept.values()].some(({ subject }) => subject === 'Confirmed'));
 });
+
+const REFUSED = { ok: false, reason: 'no_jwt' };
+const partings: [when: string, afterMs: number, undoMs: number, answer: object, told: RegExp][] = [
+  ['is asked about it', 500, 0, REFUSED, /^A message was not sent/],
+  ['is asked about one that can be taken back', 500, 10_000, { ok: true }, /^A message was not sent/],
+  ['waits for a slow cloud', 3000, 0, REFUSED, /^A message was not sent/],
+  ['waits for an answer that is lost', 3000, 0, { ok: false, reason: 'unknown' }, /^Nobody knows whether/],
+  ['waits for one that has sent it', 3000, 0, { ok: true }, /^$/],
+];
+
+for (const [when, afterMs, lengthMs, answer, words] of partings) {
+  test(`what becomes of a letter whose writer signs out while he ${when} is told`, async () => {
+    post.bridge.live.platformSend = () => new Promise((done) => setTimeout(() => done(answer), 5000));
+    undoMs = lengthMs;
+    desk.know(factsOf(...FACTS.accounts, accountOf('platform:7', 'ann@cloud.example')));
+    desk.open(mailto('Confirmed'));
+    open().session.chooseSender('platform:7', 'ann@cloud.example');
+    void open().sending.review();
+    void open().sending.confirm();
+    await pass(afterMs);
+    desk.hear({ kind: 'cloud_left' });
+    assert.deepEqual([stack(), told()], [[], []]);
+    await pass(20_000);
+    assert.match(told().join(), words);
+  });
+}

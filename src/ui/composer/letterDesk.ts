@@ -81,6 +81,8 @@ const ENDED_ELSEWHERE = {
 };
 const UNSENT_OF_CLOUD =
   'A message was not sent: its writer signed out of Tavren before it left. It is kept for them on this device.';
+const DOUBTFUL_OF_CLOUD =
+  'Nobody knows whether a message was sent: its writer signed out of Tavren while it was leaving. The Outbox keeps it for them.';
 /** So long a bar says that its letter has left. */
 const FAREWELL_MS = 4000;
 const REMINDER_MS = 20_000;
@@ -90,8 +92,23 @@ const progressOf = ({ sending }: OpenLetter) => sending.progress.snapshot().kind
 /** Written on, or about to be. */
 const isWritten = (letter: OpenLetter) => progressOf(letter) === 'written' || progressOf(letter) === 'failed';
 
+/** Its writer has said yes, or is just being asked, and nobody knows yet what comes of it. */
+const isOnItsWay = (letter: OpenLetter) =>
+  ['held', 'leaving'].includes(progressOf(letter)) || isSendUnderWay(letter.sending.snapshot());
+
 /** Only its bar still says what became of it. */
 const hasGone = (letter: OpenLetter) => progressOf(letter) === 'left' || progressOf(letter) === 'in_outbox';
+
+/** Of one that was on its way; null where nobody has to hear of it, for it has left or its writer has said no. */
+function fateOf({ sending }: OpenLetter): 'unsent' | 'doubtful' | null {
+  const progress = sending.progress.snapshot();
+  const gate = sending.snapshot();
+  if (progress.kind === 'posted' || ['previewing', 'scheduled', 'sent'].includes(gate.phase)) return null;
+  const reason = progress.kind === 'failed' ? progress.reason : gate.phase === 'rejected' && gate.reason;
+  if (!reason) return 'unsent';
+  if (reason.fate === 'sent_before') return null;
+  return reason.fate === 'uncertain' || reason.fate === 'leaving' ? 'doubtful' : 'unsent';
+}
 
 /** Looks again at each change. */
 function until(isSo: () => boolean, stores: readonly ((listener: () => void) => () => void)[]): Promise<void> {
@@ -378,22 +395,29 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     if (isRestOfCloud) toasts.dismiss(restToastId);
     const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
     for (const letter of snapshot().letters.filter(isOfCloud)) {
-      const { session, sending } = letter;
-      const wasConfirmed = ['held', 'leaving'].includes(progressOf(letter));
+      const { session } = letter;
+      const wasOnItsWay = isOnItsWay(letter);
       if (session.hasUnsaved()) void session.keep();
       // A window of its own stays for what there is to say.
-      if (wasConfirmed && !canFold) drop(letter);
+      if (wasOnItsWay && !canFold) drop(letter);
       else remove(letter, true);
-      void sending.undo();
-      if (wasConfirmed) void tellUnsent(letter);
+      if (wasOnItsWay) void tellUnsent(letter);
     }
     snapshot().letters.forEach(offerRestIn);
   }
 
   /** Without its name, which somebody else may read by now. */
   async function tellUnsent(letter: OpenLetter): Promise<void> {
-    await until(() => progressOf(letter) !== 'leaving', [letter.sending.progress.subscribe]);
-    if (isWritten(letter)) toasts.danger(UNSENT_OF_CLOUD, { durationMs: Infinity });
+    const { sending } = letter;
+    do {
+      void sending.undo();
+      await until(() => !isOnItsWay(letter), [sending.progress.subscribe, sending.subscribe]);
+      // Between a yes and what follows from it nothing is under way for a moment.
+      await new Promise((done) => setTimeout(done));
+    } while (isOnItsWay(letter));
+    const fate = fateOf(letter);
+    if (fate === 'unsent') toasts.danger(UNSENT_OF_CLOUD, { durationMs: Infinity });
+    else if (fate === 'doubtful') toasts.danger(DOUBTFUL_OF_CLOUD, { durationMs: Infinity });
     else if (!canFold) ports.onCleared?.(true);
   }
 

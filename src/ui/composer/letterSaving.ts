@@ -80,8 +80,10 @@ export type LetterSaving = ReturnType<typeof createLetterSaving>;
 export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: firstId, kept }: EarlierVersion) {
   const { desk, runTask, writerId, snapshot, letter, isOver, report } = ports;
   const isReopened = mode.kind === 'draft';
-  /** When the letter last changed. It grows with each change and so names the version, in every window that shows it. */
+  /** When the letter last changed. It grows with each change. */
   let changedAt = kept?.savedAt ?? Date.now();
+  /** Names the version in every window that shows it, and in the outbox: who only looks at a letter changes nothing. */
+  let revision = (isReopened && mode.revision) || changedAt;
   /** The version that the main process has, and the one that last began to leave. */
   let keptAt = changedAt;
   let leftAt = changedAt;
@@ -177,7 +179,7 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
 
   const copy = () =>
     snapshotFromDraft(letter(), snapshot().accountId, {
-      revision: changedAt,
+      revision,
       writerId,
       savedAt: changedAt,
       serverSavedAt,
@@ -273,17 +275,18 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
 
     /** The letter is another one now, by its writer's hand or, with files that arrive, by itself. */
     noteChange(by: 'writer' | 'itself'): void {
-      changedAt = Math.max(Date.now(), changedAt + 1);
+      changedAt = revision = Math.max(Date.now(), changedAt + 1);
       if (by === 'itself') return;
       isTouched = true;
       report({ saveState: 'saving' });
     },
 
     /** Another window has written on, or saved. False when the words here are newer. */
-    takeVersion(other: Pick<ComposerDraftSnapshot, 'savedAt' | 'serverSavedAt'>): boolean {
+    takeVersion(other: Pick<ComposerDraftSnapshot, 'revision' | 'savedAt' | 'serverSavedAt'>): boolean {
       if (isTouched && other.savedAt < changedAt) return false;
       hasBeenKept = true;
       changedAt = keptAt = other.savedAt;
+      revision = other.revision;
       serverSavedAt = other.serverSavedAt;
       pause();
       const isSaved = serverSavedAt >= changedAt;

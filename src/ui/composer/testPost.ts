@@ -33,6 +33,7 @@ export function createTestPost() {
     /** Further ones, whose files are damaged. */
     unreadable: 0,
     saved,
+    tell,
     tasks: [] as string[],
     /** Why the mail engine refuses, or why the disk does. */
     refusals: {} as { save?: string; discard?: string; keep?: true },

@@ -310,7 +310,7 @@ test('a draft is written on, and its conversation answered below it, and not wha
     subject: 'Fwd: Boats',
     date: '2030-06-01T00:00:00Z',
   };
-  const saved = { draftId: 'd', accountId: 'acc:one' };
+  const saved = { draftId: 'd', accountId: 'acc:one', revision: 7 };
   installTestBridge({
     [IPC.getThreadMessages]: () => [letter, forwarded, draft],
     [IPC.listUnfiledSends]: () => ({ ok: false, reason: 'no_local_store', error: '' }),

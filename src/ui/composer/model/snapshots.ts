@@ -43,16 +43,8 @@ export function snapshotContentKey(snapshot: ComposerDraftSnapshot): string {
 }
 
 export function composeModeFromSnapshot(snapshot: ComposerDraftSnapshot): ComposeMode & { kind: 'draft' } {
-  const {
-    draftId,
-    accountId,
-    savedAt: _,
-    serverSavedAt: _server,
-    revision: _revision,
-    writerId: _writer,
-    ...seed
-  } = snapshot;
-  return { kind: 'draft', draftId, accountId, seed };
+  const { draftId, accountId, savedAt: _, serverSavedAt: _server, revision, writerId: _writer, ...seed } = snapshot;
+  return { kind: 'draft', draftId, accountId, seed, revision };
 }
 
 export const journalHasContent = (draft: ComposerDraftSnapshot): boolean =>
