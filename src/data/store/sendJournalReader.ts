@@ -24,6 +24,13 @@ export class SendJournalReader extends StoreConnection {
     );
   }
 
+  /** Whether a mail server has said that it took the draft. */
+  wasTaken(accountId: AccountId, draftId: string): boolean {
+    const taken = `${SUBMISSIONS} WHERE account_id = ? AND draft_id = ?
+      AND (filing_state <> 'unfiled' OR retained_blob_ref IS NOT NULL)`;
+    return this.all(taken, accountId, draftId).length > 0;
+  }
+
   /** What the store has of a message, by its Message-ID. */
   findMessage(accountId: AccountId, messageIdHeader: string): { subject: string; isInTrash: boolean } | undefined {
     // The same name as the engine gives it there.

@@ -16,6 +16,8 @@ export interface LettersPorts {
    * Whether the engine has begun to hand the letter to a mail server, by its journal of sends; undefined when nobody can say.
    */
   wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined;
+  /** Whether a mail server has taken it, by the same journal. */
+  wasTaken?(accountId: AccountId, draftId: string): boolean;
 }
 
 /** What a keeper of letters knows of one; undefined when it says nothing. */
@@ -26,7 +28,7 @@ type Follower = (accountId: AccountId, draftId: string, state: 'sent' | 'discard
 
 export type Letters = ReturnType<typeof createLetters>;
 
-export function createLetters({ windows, wasHandedOver }: LettersPorts) {
+export function createLetters({ windows, wasHandedOver, wasTaken = () => false }: LettersPorts) {
   /** Since the start. */
   const ended = new Map<string, 'sent' | 'discarded'>();
   /** Since the start: which a person has opened to write on. */
@@ -88,6 +90,7 @@ export function createLetters({ windows, wasHandedOver }: LettersPorts) {
     isLeaving,
     wasHandedOver: (accountId: AccountId, draftId: string): boolean | undefined =>
       unsent.has(draftLockKey(accountId, draftId)) ? false : wasHandedOver(accountId, draftId),
+    wasTaken,
     noteUnsent: (accountId: AccountId, draftId: string): void => void unsent.add(draftLockKey(accountId, draftId)),
     /** What the engine has answered since the start; undefined where its journal knows better. */
     answerOf(accountId: AccountId, draftId: string): 'sent' | 'unsent' | undefined {

@@ -39,9 +39,9 @@ const letterOf = (id: string, change: object = {}) => ({
 
 function open(
   userData = newFolder(),
-  { wasHandedOver = () => false, ...ports }: Partial<OutboxPorts & LettersPorts> = {},
+  { wasHandedOver = () => false, wasTaken = () => false, ...ports }: Partial<OutboxPorts & LettersPorts> = {},
 ) {
-  const letters = createLetters({ windows: () => [], wasHandedOver });
+  const letters = createLetters({ windows: () => [], wasHandedOver, wasTaken });
   letters.end('acc:a', 'sent-before', 'sent');
   const clock = { now: 1000 };
   const dropped: string[] = [];
@@ -237,15 +237,18 @@ test('each state keeps what belongs to it', async () => {
 
 test('a letter whose sender died is sent again only if it certainly never left', async () => {
   const { userData, enqueue, outbox, list } = open();
-  for (const id of ['left', 'stayed', 'unknown', 'waiting']) {
+  for (const id of ['left', 'stayed', 'unknown', 'waiting', 'taken']) {
     await enqueue(letterOf(id));
     if (id !== 'waiting') outbox.markSending('acc:a', id);
   }
   const statusOf = (items: OutboxItem[]) => Object.fromEntries(items.map(({ id, status }) => [id, status]));
   assert.equal(statusOf(await list())['left'], 'sending');
 
-  const journal: Record<string, boolean | undefined> = { left: true, stayed: false };
-  const later = open(userData, { wasHandedOver: (_accountId, draftId) => journal[draftId] });
+  const journal: Record<string, boolean | undefined> = { left: true, stayed: false, taken: true };
+  const later = open(userData, {
+    wasHandedOver: (_accountId, draftId) => journal[draftId],
+    wasTaken: (_accountId, draftId) => draftId === 'taken',
+  });
   const decided = { left: 'uncertain', stayed: 'queued', unknown: 'uncertain', waiting: 'queued' };
   assert.deepEqual(statusOf(await later.list()), decided);
 
@@ -355,7 +358,7 @@ test('whoever signs in next does not see what waits for the one before, who has 
   assert.deepEqual(seen, { '': ['cloud', 'own'], bob: ['own'], ann: ['cloud', 'own'] });
 });
 
-test('a full disk changes nothing: the earlier letter is still whole', async () => {
+test('a full disk changes nothing: the earlier letter is still whole, and one that has left is not in doubt', async () => {
   const userData = newFolder();
   const file = buildPersistentStore(userData);
   let isFull = false;
@@ -366,13 +369,17 @@ test('a full disk changes nothing: the earlier letter is still whole', async () 
       file.set(key, value);
     },
   };
-  const { enqueue, remove, ask, textsLeft } = open(userData, { settings });
+  const { enqueue, remove, ask, textsLeft, letters, list } = open(userData, { settings, wasHandedOver: () => true });
   await enqueue(letterOf('one'));
   isFull = true;
   await assert.rejects(enqueue(letterOf('one', { rfc822: messageOf('changed') })), /ENOSPC/);
   await assert.rejects(remove('one'), /ENOSPC/);
   const asked = ask('one');
   assert.deepEqual([asked.ok && (asked.request as OutboxItem).rfc822, textsLeft().length], [messageOf('one'), 1]);
+  letters.end('acc:a', 'one', 'sent');
+  assert.deepEqual([await list(), textsLeft().length], [[], 1]);
+  isFull = false;
+  assert.deepEqual([await list(), textsLeft().length], [[], 0]);
 });
 
 test('while all mail is erased nothing changes, and then everything is gone', async () => {

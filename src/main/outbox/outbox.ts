@@ -45,7 +45,10 @@ export interface OutboxPorts {
   userData: string;
   settings: Pick<SettingsFile, 'get' | 'set' | 'state'>;
   seal: Seal;
-  letters: Pick<Letters, 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'wasHandedOver'>;
+  letters: Pick<
+    Letters,
+    'answerOf' | 'follow' | 'isLeaving' | 'lookIn' | 'refusalOf' | 'stateOf' | 'wasHandedOver' | 'wasTaken'
+  >;
   /** Whether the message lies in Trash; false when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Why nothing of this mailbox can leave through the cloud at this moment, as "no_jwt": its letters wait. */
@@ -112,16 +115,28 @@ export function createOutbox(ports: OutboxPorts) {
     return owner !== undefined && reader !== '' && owner !== reader && !ports.isOfCloudOwner(accountId);
   }
 
+  /** Its record stays where the disk is full or the program has died, and is not to be taken for a letter in doubt. */
+  function hasLeft(item: OutboxItem): boolean {
+    const { rail, accountId, draftId, status } = item;
+    if (rail === 'resend') return false;
+    if (letters.answerOf(accountId, draftId) === 'sent') return true;
+    return (status === 'uncertain' || isInterrupted(item)) && letters.wasTaken(accountId, draftId);
+  }
+
   function list(): OutboxItem[] {
-    const items = store.list();
-    const interrupted = eraseSendBarrierHeld() ? [] : items.filter(isInterrupted);
+    const present = () => store.list().filter((item) => !hasLeft(item));
+    if (eraseSendBarrierHeld()) return present();
+    for (const { id } of store.list().filter(hasLeft))
+      attempt('a letter that has left stays in the outbox', () => remove(id));
+    const items = present();
+    const interrupted = items.filter(isInterrupted);
     for (const item of interrupted) {
       const outcome = mayHaveLeft(item)
         ? ({ status: 'uncertain', error: DOUBTS.interrupted } as const)
         : ({ status: 'queued' } as const);
       store.updateStatus({ id: item.id, ...outcome });
     }
-    return interrupted.length > 0 ? store.list() : items;
+    return interrupted.length > 0 ? present() : items;
   }
 
   function updateStatus(input: UpdateOutboxStatusInput): OutboxItem[] {

@@ -275,6 +275,15 @@ export class LiveReaderHost {
     }
   }
 
+  /** Whether a mail server has said that it took the draft. False when nobody can say. */
+  wasTaken(accountId: AccountId, draftId: string): boolean {
+    try {
+      return this.#goLive()?.reader.wasTaken(accountId, draftId) ?? false;
+    } catch {
+      return false;
+    }
+  }
+
   /** False when nobody can say. */
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean {
     try {

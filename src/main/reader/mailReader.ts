@@ -89,6 +89,7 @@ export function createMailReader({
     close: () => host?.close(),
     isInTrash: (accountId: AccountId, messageIdHeader: string) => host?.isInTrash(accountId, messageIdHeader) === true,
     wasHandedOver: (accountId: AccountId, draftId: string) => host?.wasHandedOver(accountId, draftId),
+    wasTaken: (accountId: AccountId, draftId: string) => host?.wasTaken(accountId, draftId) === true,
     listUnfiledSends: async (): Promise<ListUnfiledSendsResult> =>
       host?.listUnfiledSends() ?? { ok: false, reason: 'read_failed', error: 'the mail store is not open yet' },
     /** Answers the assistant and other agents, who give the arguments of their mail tools. */

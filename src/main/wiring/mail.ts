@@ -65,6 +65,7 @@ export function wireMail(app: Base) {
   const letters = createLetters({
     windows: () => desktop.windows(),
     wasHandedOver: (accountId, draftId) => reader.wasHandedOver(accountId, draftId),
+    wasTaken: (accountId, draftId) => reader.wasTaken(accountId, draftId),
   });
   const cloud = createCloudSignIn({
     desktop,
