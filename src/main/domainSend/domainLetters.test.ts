@@ -9,7 +9,7 @@ import { testSeal } from '../drafts/sampleDraft.ts';
 import { acquireEraseSendBarrier, releaseEraseSendBarrier } from '../letters/eraseSendBarrier.ts';
 import { createLetters } from '../letters/letters.ts';
 import { createOutbox } from '../outbox/outbox.ts';
-import { buildPersistentStore } from '../settings/persistentStore.ts';
+import { buildPersistentStore, type SettingsFile } from '../settings/persistentStore.ts';
 import { createDomainLetters, DOMAIN_LETTERS_FOLDER, type SendFromDomain } from './domainLetters.ts';
 
 const LETTER = {
@@ -26,11 +26,11 @@ const LETTER = {
   attachmentCount: 0,
 };
 
-function start(userData: string, wasHandedOver = false) {
+function start(userData: string, wasHandedOver = false, settings = buildPersistentStore(userData)) {
   const letters = createLetters({ windows: () => [], wasHandedOver: () => wasHandedOver });
   const outbox = createOutbox({
     userData,
-    settings: buildPersistentStore(userData),
+    settings,
     seal: testSeal,
     letters,
     isInTrash: () => false,
@@ -73,6 +73,27 @@ test('a letter that has left is not sent again, also after a restart', async () 
   const again = await later.leave(LETTER, never);
   assert.match(again.ok ? '' : again.error, /already sent/);
   assert.equal((await leave({ ...LETTER, draftId: '' }, never)).ok, false);
+});
+
+test('one that left as the disk filled up is not in doubt, also after a restart', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'domain-letters-'));
+  const file = buildPersistentStore(userData);
+  let isFull = false;
+  const settings: SettingsFile = {
+    ...file,
+    set(key, value) {
+      if (isFull) throw new Error('ENOSPC');
+      file.set(key, value);
+    },
+  };
+  const { leave, stateOf, waiting } = start(userData, false, settings);
+  await leave(LETTER, async (mayLeave) => {
+    isFull = await mayLeave();
+    return SENT;
+  });
+  assert.deepEqual([stateOf(), waiting()], ['sent', []]);
+  const later = start(userData);
+  assert.deepEqual([later.stateOf(), later.waiting()], ['sent', []]);
 });
 
 test('one whose mark can’t be written stays in the outbox, and is not sent again either', async () => {

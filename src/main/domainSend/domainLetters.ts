@@ -2,14 +2,14 @@
  * What becomes of a letter that leaves from a domain of the user's own. No mail server and no journal of the engine knows it:
  * until its fate is clear the outbox has it, and afterwards a mark here says that its copy in Drafts has been sent.
  */
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DomainSendComposeRequest, DomainSendComposeResult } from '../../../bridge/domainSend.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { DOUBTS, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import { describeRejection } from '../../shared/sending/sendWords.ts';
-import { writeFileAtomicallySync } from '../files/atomicWrite.ts';
+import { flushFolderSync, writeFileAtomicallySync } from '../files/atomicWrite.ts';
 import { hashedName } from '../files/hashedName.ts';
 import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 import type { Letters } from '../letters/letters.ts';
@@ -42,15 +42,32 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
   const markOf = (accountId: AccountId, draftId: string) => join(folder, hashedName(draftLockKey(accountId, draftId)));
   letters.lookIn((accountId, draftId) => (existsSync(markOf(accountId, draftId)) ? 'sent' : undefined));
 
-  function markAsSent(accountId: AccountId, draftId: string): boolean {
+  function attempt(work: () => void): boolean {
     try {
-      mkdirSync(folder, { recursive: true, mode: 0o700 });
-      writeFileAtomicallySync(markOf(accountId, draftId), '', { mode: 0o600 });
+      work();
       return true;
     } catch (error) {
       console.warn(`[tavren-mail][domain-send] a sent letter can't be marked: ${(error as Error).name}`);
       return false;
     }
+  }
+
+  /** The mark is there before the letter leaves: on a disk that fills up meanwhile it can still get its name. */
+  function prepareMark(path: string) {
+    const prepared = `${path}.leaving`;
+    const isThere = attempt(() => {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      writeFileAtomicallySync(prepared, '', { mode: 0o600 });
+    });
+    return {
+      set: (): boolean =>
+        isThere &&
+        attempt(() => {
+          renameSync(prepared, path);
+          flushFolderSync(folder);
+        }),
+      drop: (): boolean => !isThere || attempt(() => rmSync(prepared, { force: true })),
+    };
   }
 
   /** The mail engine refuses these by itself, and has no part in this send. */
@@ -75,6 +92,7 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
     if (engineRefusal) return engineRefusal;
     const id = `domain:${draftId}`;
     const stop = letters.begin(accountId, draftId, 'leaving');
+    const mark = prepareMark(markOf(accountId, draftId));
     try {
       let isRefused = false;
       const result = await send(async () => {
@@ -82,12 +100,13 @@ export function createDomainLetters({ userData, letters, outbox }: DomainLetters
         return !isRefused;
       });
       if (isRefused) return UNRECORDED;
-      const isMarked = result.ok && markAsSent(accountId, draftId);
+      const isMarked = result.ok && mark.set();
       if (isMarked) letters.end(accountId, draftId, 'sent');
       // Without its mark the record in the outbox keeps it from being sent twice.
       outbox.settle(id, result.ok && !isMarked ? UNCLEAR : outcomeOf(result), false);
       return result;
     } finally {
+      mark.drop();
       stop();
     }
   };

@@ -47,11 +47,9 @@ export function createLetters({ windows, wasHandedOver, wasTaken = () => false }
     const known = ended.get(key) ?? underWay.get(key)?.doing ?? held.get(key);
     if (known) return known;
     if (scheduled.has(key)) return 'scheduled';
-    for (const place of places) {
-      const state = place(accountId, draftId);
-      if (state) return state;
-    }
-    return 'written';
+    const states = places.map((place) => place(accountId, draftId)).filter((state) => state !== undefined);
+    // A record of before it left may still be there.
+    return states.includes('sent') ? 'sent' : (states[0] ?? 'written');
   }
 
   const isLeaving = (accountId: AccountId, draftId: string) =>
@@ -92,7 +90,7 @@ export function createLetters({ windows, wasHandedOver, wasTaken = () => false }
       unsent.has(draftLockKey(accountId, draftId)) ? false : wasHandedOver(accountId, draftId),
     wasTaken,
     noteUnsent: (accountId: AccountId, draftId: string): void => void unsent.add(draftLockKey(accountId, draftId)),
-    /** What the engine has answered since the start; undefined where its journal knows better. */
+    /** What was heard of its latest send since the start. */
     answerOf(accountId: AccountId, draftId: string): 'sent' | 'unsent' | undefined {
       const key = draftLockKey(accountId, draftId);
       if (ended.get(key) === 'sent') return 'sent';

@@ -118,9 +118,11 @@ export function createOutbox(ports: OutboxPorts) {
   /** Its record stays where the disk is full or the program has died, and is not to be taken for a letter in doubt. */
   function hasLeft(item: OutboxItem): boolean {
     const { rail, accountId, draftId, status } = item;
-    if (rail === 'resend') return false;
     if (letters.answerOf(accountId, draftId) === 'sent') return true;
-    return (status === 'uncertain' || isInterrupted(item)) && letters.wasTaken(accountId, draftId);
+    if (status !== 'uncertain' && !isInterrupted(item)) return false;
+    return (
+      letters.stateOf(accountId, draftId) === 'sent' || (rail === 'native' && letters.wasTaken(accountId, draftId))
+    );
   }
 
   function list(): OutboxItem[] {

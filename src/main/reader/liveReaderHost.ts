@@ -55,7 +55,7 @@ export interface LiveReaderHostDeps extends ServerSearchDeps {
   listSnoozed?: (accountId: AccountId) => Promise<SnoozedEntry[]>;
   /** Whether the outcome of the draft's send is still awaited. */
   isSendInFlight?: (accountId: AccountId, draftId: string) => boolean;
-  /** What the engine has answered to the latest send of the draft. On a full disk the store may lack it. */
+  /** What was heard of the draft's latest send. On a full disk the store may lack it. */
   answerOf?: (accountId: AccountId, draftId: string) => 'sent' | 'unsent' | undefined;
   /** Scheduled letters that the engine is sending at this moment, by the keys of their drafts. */
   sentBySchedule?: () => Promise<ReadonlySet<string>>;

@@ -29,7 +29,8 @@ export interface MailReaderPorts {
   isServedHere(accountId: AccountId): boolean;
   /** Whether this process is sending the draft at this moment. */
   isSendInFlight(accountId: AccountId, draftId: string): boolean;
-  /** What the engine has answered to its latest send. */
+  wasSent(accountId: AccountId, draftId: string): boolean;
+  /** What was heard of its latest send since the start. */
   answerOf(accountId: AccountId, draftId: string): 'sent' | 'unsent' | undefined;
   /** For searches by meaning. */
   meaning: MailSearchSources['meaning'];
@@ -44,6 +45,7 @@ export function createMailReader({
   isReadable,
   isServedHere,
   isSendInFlight,
+  wasSent,
   answerOf,
   meaning,
 }: MailReaderPorts) {
@@ -113,7 +115,7 @@ export function createMailReader({
     /** Comes after the store's key. */
     registerChannels(channels: Channels): void {
       const reader = (host ??= createHost());
-      registerReaderChannels(channels, reader, (...draft) => answerOf(...draft) === 'sent');
+      registerReaderChannels(channels, reader, wasSent);
       registerEngineReadChannels(channels, runningEngine);
       const ensureThreadBodies = createEnsureThreadBodiesHandler({
         readThread: (threadId) => reader.getThreadMessages(threadId),

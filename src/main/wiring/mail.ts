@@ -175,6 +175,7 @@ export function wireMail(app: Base) {
     isReadable,
     isServedHere: cloudAccounts.isServedHere,
     isSendInFlight: letters.isLeaving,
+    wasSent: (accountId, draftId) => letters.stateOf(accountId, draftId) === 'sent',
     answerOf: letters.answerOf,
     meaning: () => semanticSearch.lane(),
   });
