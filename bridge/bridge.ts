@@ -25,6 +25,7 @@ import {
   asMailtoDefaultClientState,
   ComposeOpenRelay,
   coercePopoutOpenResult,
+  type ChosenFile,
   type ComposerPopoutOpenResult,
   type MailtoComposeSeed,
   type PickAttachmentResult,
@@ -136,8 +137,28 @@ export function createBridge(transport: BridgeTransport) {
     listLocalEvents: ask(CALENDAR_IPC.listLocalEvents),
   });
 
+  const chosenFiles = new Map<string, { name: string; mime: string; path: string }>();
+  const unreadable = (name: string): PickAttachmentResult => ({
+    picked: [],
+    dropped: [{ name, reason: 'unreadable' }],
+  });
+
   const compose = Object.freeze({
-    pickAttachment: ask(IPC.composePickAttachment),
+    /** Answers with the dialog, however long it takes to read what was chosen there. */
+    async pickAttachment(): Promise<ChosenFile[] | null> {
+      const chosen = await ask(IPC.composePickAttachment)();
+      if (!chosen) return null;
+      return chosen.map((file) => {
+        const id = crypto.randomUUID();
+        chosenFiles.set(id, file);
+        return { id, name: file.name };
+      });
+    },
+    async stageChosenFile(id: string): Promise<PickAttachmentResult> {
+      const file = chosenFiles.get(id);
+      chosenFiles.delete(id);
+      return file ? ask(IPC.composeStageFile)(file).catch(() => unreadable(file.name)) : unreadable('');
+    },
     /** For a file that was dropped or pasted. Only this side learns where it lies. */
     async stageFile(file: File): Promise<PickAttachmentResult> {
       const { name, type: mime, size } = file;
@@ -148,7 +169,7 @@ export function createBridge(transport: BridgeTransport) {
           path ? { name, mime, path } : { name, mime, bytes: await file.arrayBuffer() },
         );
       } catch {
-        return { picked: [], dropped: [{ name, reason: 'unreadable' }] };
+        return unreadable(name);
       }
     },
     stageMessageFiles: ask(IPC.composeStageMessageFiles),

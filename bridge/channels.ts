@@ -552,8 +552,8 @@ interface AccountsCalls {
 }
 
 interface ComposeCalls {
-  /** Null when the user cancelled; a dialog that could not open rejects. */
-  [IPC.composePickAttachment]: Call<[], PickAttachmentResult | null>;
+  /** As they are to be taken in. Null when the user cancelled; a dialog that could not open rejects. */
+  [IPC.composePickAttachment]: Call<[], { name: string; mime: string; path: string }[] | null>;
   /** Takes a file by its path where the user chose or dropped it, else by its bytes, once. */
   [IPC.composeStageFile]: Call<
     [file: { name: string; mime: string; path: string } | { name: string; mime: string; bytes: ArrayBuffer }],

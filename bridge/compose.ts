@@ -24,7 +24,13 @@ export interface AttachmentPick {
 
 export interface AttachmentDrop {
   name: string;
-  reason: 'unreadable' | 'oversize' | 'empty';
+  reason: 'unreadable' | 'oversize' | 'empty' | 'disk_full';
+}
+
+/** A file that the user has chosen and nobody has read yet. The page never learns where it lies. */
+export interface ChosenFile {
+  id: string;
+  name: string;
 }
 
 export interface PickAttachmentResult {

@@ -404,6 +404,29 @@ test('what cannot be sent is named, and no word of it is lost', async () => {
   await discard();
 });
 
+test('twelve scans that are dropped and sent in one breath leave with their letter, or not at all', async () => {
+  const subject = 'Belege für Mai';
+  const scans = Array.from({ length: 12 }, (_, at) => file(`Beleg ${at + 1}.pdf`, randomBytes(1_400_000)));
+  await write({ subject, text: 'Anbei alle zwölf.' });
+  await application.act({ do: 'dropFiles', selector: '.composer', paths: scans });
+  await application.press('Ctrl+Enter', 'Tab', 'Enter');
+  await application.until(`document.querySelectorAll('.composer-file').length === 12`);
+  // Keys that are faster than the browser tells of the files lead to a question without them, and a yes to that sends nothing.
+  const isAsking = await application.evaluate(`!!document.querySelector('[role=dialog] [aria-busy]')`);
+  if (!isAsking && (await application.evaluate(`!!document.querySelector('[role=dialog]')`))) {
+    await application.press('Escape');
+  } else if (isAsking) {
+    await application.untilAsked(/Send this message\?/);
+    await application.act({ do: 'answerDialog', button: 'Send' });
+    await application.untilShown('This message has changed, and was not sent.');
+  }
+  assert.equal(server.sent.length, 0);
+  await application.send();
+  await finish();
+  assert.deepEqual(filesOf(await letterIn(JOERG, subject)), digestsOf(scans));
+  assert.equal(server.sent.length, 1);
+});
+
 test('a crash in the middle of a word costs no word, no file and no choice', async () => {
   const plan = file('Kran.txt', 'Kran 7\r\n');
   await write({ from: HOME, subject: 'Kran am Kai', text: 'Der Kran ' });

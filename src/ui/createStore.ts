@@ -19,3 +19,21 @@ export function createStore<State>(initial: State) {
     },
   };
 }
+
+/** Looks again at each change of a store, if need be only for so long. */
+export function until(
+  isSo: () => boolean,
+  stores: readonly ((listener: () => void) => () => void)[],
+  longestMs = Infinity,
+): Promise<void> {
+  return new Promise((resolve) => {
+    if (isSo()) return resolve();
+    const end = () => {
+      clearTimeout(timer);
+      stops.forEach((stop) => stop());
+      resolve();
+    };
+    const timer = longestMs < Infinity ? setTimeout(end, longestMs) : undefined;
+    const stops = stores.map((subscribe) => subscribe(() => isSo() && end()));
+  });
+}

@@ -60,7 +60,7 @@ export function registerDraftChannels(
       : { picked: [], dropped: [{ name, reason: staged.reason }] };
   }
 
-  registerComposeIpc(channels, { files, showOpenDialog: ({ sender }, options) => showOpenDialog(sender, options) });
+  registerComposeIpc(channels, { showOpenDialog: ({ sender }, options) => showOpenDialog(sender, options) });
   channels.handle(IPC.composeStageFile, (_event, file) => stageFile(file));
   channels.handle(IPC.composeStageMessageFiles, async (_event, request) => {
     const { data } = MESSAGE_FILES.safeParse(request);

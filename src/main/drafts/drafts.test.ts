@@ -279,7 +279,12 @@ test('the picker says why a file was left out, takes a cancel for one, and a fai
   ];
   const dialog = (answer: () => Promise<string[] | null>) => (desktop.dialogs.showOpenDialog = answer);
   dialog(async () => paths);
-  const { picked, dropped } = (await call(IPC.composePickAttachment)) as PickAttachmentResult;
+  const chosen = (await call(IPC.composePickAttachment)) as object[];
+  const taken = await Promise.all(
+    chosen.map((file) => call(IPC.composeStageFile, file) as Promise<PickAttachmentResult>),
+  );
+  const picked = taken.flatMap((one) => one.picked);
+  const dropped = taken.flatMap((one) => one.dropped);
   assert.deepEqual(
     picked.map(({ fileName, mimeType, sizeBytes }) => [fileName, mimeType, sizeBytes]),
     [

@@ -1,12 +1,10 @@
 /** The "Attach files" dialog. A cancel answers null; a dialog that could not be shown never looks like one. */
 import { basename } from 'node:path';
 import { IPC } from '../../../bridge/channels.ts';
-import type { PickAttachmentResult } from '../../../bridge/compose.ts';
 import type { ChannelEvent, OpenDialogOptions } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { lastExtension } from '../attachments/fileNames.ts';
 import type { Channels } from '../channels/channels.ts';
-import type { StagedFiles } from './stagedFiles.ts';
 
 const MIME_TYPES: Record<string, string> = {
   pdf: 'application/pdf',
@@ -33,11 +31,10 @@ export class PickAttachmentDialogError extends Error {
 
 export interface PickFilesPorts {
   showOpenDialog(event: ChannelEvent, options: OpenDialogOptions): Promise<string[] | null>;
-  files: Pick<StagedFiles, 'stagePath'>;
 }
 
-export function registerComposeIpc(channels: Channels, { showOpenDialog, files }: PickFilesPorts): void {
-  channels.handle(IPC.composePickAttachment, async (event): Promise<PickAttachmentResult | null> => {
+export function registerComposeIpc(channels: Channels, { showOpenDialog }: PickFilesPorts): void {
+  channels.handle(IPC.composePickAttachment, async (event) => {
     let paths: string[] | null;
     try {
       paths = await showOpenDialog(event, { title: 'Attach files', files: true, folders: false, multiple: true });
@@ -45,13 +42,9 @@ export function registerComposeIpc(channels: Channels, { showOpenDialog, files }
       throw new PickAttachmentDialogError(failureText(error, 'the file dialog could not be shown'));
     }
     if (!paths?.length) return null;
-    const result: PickAttachmentResult = { picked: [], dropped: [] };
-    for (const path of paths) {
+    return paths.map((path) => {
       const name = basename(path);
-      const staged = await files.stagePath(path, name, mimeFromName(name));
-      if (staged.ok) result.picked.push(staged.file);
-      else result.dropped.push({ name, reason: staged.reason });
-    }
-    return result;
+      return { name, mime: mimeFromName(name), path };
+    });
   });
 }

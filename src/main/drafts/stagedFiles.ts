@@ -29,6 +29,9 @@ const MARK = stagedFileMark('');
 /** A letter with all that fits into it, and one more. What is not ready is read from the disk again. */
 const MOST_READY_CHARS = 64 * 1024 * 1024;
 
+/** Of the few threads that touch the disk for the whole program. A read can hang for ever, as on a share that is gone. */
+const MOST_READ_AT_ONCE = 2;
+
 export type StageResult = { ok: true; file: AttachmentPick } | { ok: false; reason: AttachmentDrop['reason'] };
 
 const refuse = (reason: AttachmentDrop['reason']): StageResult => ({ ok: false, reason });
@@ -37,6 +40,27 @@ function toLines(bytes: Buffer): string {
   const lines: string[] = [];
   for (let at = 0; at < bytes.length; at += LINE_BYTES) lines.push(bytes.toString('base64', at, at + LINE_BYTES));
   return lines.join('\r\n');
+}
+
+/** Only a plain file is read, and of one that grows meanwhile what was there at first. */
+async function contentOf(path: string): Promise<Buffer | AttachmentDrop['reason']> {
+  // A pipe would otherwise hold up the open call until somebody writes to it.
+  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    const found = await file.stat();
+    if (!found.isFile()) return 'unreadable';
+    if (found.size === 0) return 'empty';
+    if (found.size > MAX_ATTACHMENT_BYTES) return 'oversize';
+    // Filled by the system beside this thread: joining pieces here would take longer than others can wait.
+    const room = Buffer.allocUnsafe(found.size);
+    let end = 0;
+    for (let readBytes = 1; readBytes > 0 && end < room.length; end += readBytes) {
+      ({ bytesRead: readBytes } = await file.read(room, end));
+    }
+    return room.subarray(0, end);
+  } finally {
+    await file.close();
+  }
 }
 
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
@@ -59,6 +83,21 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
       if (chars <= MOST_READY_CHARS || oldest === sha256) return;
       ready.delete(oldest);
       chars -= sizeOf(pieces);
+    }
+  }
+
+  let readers = 0;
+  const waitingReaders: (() => void)[] = [];
+
+  async function inTurn<Value>(readFrom: () => Promise<Value>): Promise<Value> {
+    if (readers === MOST_READ_AT_ONCE) await new Promise<void>((begin) => waitingReaders.push(begin));
+    else readers++;
+    try {
+      return await readFrom();
+    } finally {
+      const next = waitingReaders.shift();
+      if (next) next();
+      else readers--;
     }
   }
 
@@ -136,7 +175,7 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
     } catch (error) {
       const { code, name } = error as NodeJS.ErrnoException;
       console.warn(`[tavren-mail][drafts] a file of a letter could not be kept: ${code ?? name}`);
-      return refuse('unreadable');
+      return refuse(/^(?:ENOSPC|EDQUOT)$/.test(String(code)) ? 'disk_full' : 'unreadable');
     }
     // The first bytes tell the type.
     const { detectedMime = null, typeMismatch } = stagedIntegrity(bytes.subarray(0, LINE_BYTES), mimeType);
@@ -146,31 +185,9 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
   return {
     stage,
 
-    /** Only a plain file is read, and of one that grows meanwhile what was there at first. */
     async stagePath(path: string, fileName: string, mimeType: string): Promise<StageResult> {
-      let content: Buffer;
-      try {
-        // A pipe would otherwise hold up the open call until somebody writes to it.
-        const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
-        try {
-          const found = await file.stat();
-          if (!found.isFile()) return refuse('unreadable');
-          if (found.size === 0) return refuse('empty');
-          if (found.size > MAX_ATTACHMENT_BYTES) return refuse('oversize');
-          // Filled by the system beside this thread: joining pieces here would take longer than others can wait.
-          const room = Buffer.allocUnsafe(found.size);
-          let end = 0;
-          for (let readBytes = 1; readBytes > 0 && end < room.length; end += readBytes) {
-            ({ bytesRead: readBytes } = await file.read(room, end));
-          }
-          content = room.subarray(0, end);
-        } finally {
-          await file.close();
-        }
-      } catch {
-        return refuse('unreadable');
-      }
-      return stage(fileName, mimeType, content);
+      const content = await inTurn(() => contentOf(path)).catch(() => 'unreadable' as const);
+      return typeof content === 'string' ? refuse(content) : stage(fileName, mimeType, content);
     },
 
     /** The message as it will leave, with each file in the place of its mark; null when one is not there. */

@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useSyncExternalStore } from 'react';
 import { afterEach, beforeAll, beforeEach, test, vi } from 'vitest';
+import type { PickAttachmentResult } from '../../../bridge/compose.ts';
 import { readLaterParts } from '../later.tsx';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -125,6 +126,32 @@ test('a review that is asked for while pictures are on their way comes with them
   resolve({ pictures: [], attachments: [], areSomeMissing: false });
   await pass(10);
   assert.match(screen.getByRole('dialog').textContent, /bo@x\.example/);
+});
+
+test('keys that hurry on to the question take no file away, and a review does not open over the loss of one', async () => {
+  const read = Promise.withResolvers<PickAttachmentResult>();
+  post.read = () => read.promise;
+  await open(mailto(['bo@x.example']));
+  const { session } = desk.snapshot().unfolded!;
+  const drop = (name: string) => act(() => void session.addFiles([new File(['one'], name)]));
+  const hurry = (key: string, ctrlKey = false) => fireEvent.keyDown(button('Attach a file'), { key, ctrlKey });
+  drop('scan.pdf');
+  hurry('Enter', true);
+  assert.deepEqual([hurry('Tab'), hurry('Enter'), hurry('Tab')], [false, false, true]);
+  assert.match(composer().textContent, /Files are still on their way\./);
+  await press('Review & Send');
+  read.resolve({ picked: [], dropped: [{ name: 'scan.pdf', reason: 'unreadable' }] });
+  await pass(10);
+  assert.equal(screen.queryByRole('dialog'), null);
+  await press('Review & Send');
+  assert.match(screen.getByRole('dialog').textContent, /"scan\.pdf" could not be read/);
+
+  // A file that comes under the review is waited for there.
+  post.read = () => new Promise(() => {});
+  drop('late.pdf');
+  await press('Send…');
+  assert.deepEqual(post.questions, []);
+  assert.match(screen.getByRole('dialog').textContent, /Files are still on their way/);
 });
 
 test('a letter whose mailbox in the cloud is gone asks for no permission there', async () => {

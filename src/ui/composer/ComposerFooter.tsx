@@ -11,6 +11,8 @@ export interface ComposerFooterProps {
   /** Why the letter can't be sent yet. */
   hint: string | null;
   canSend: boolean;
+  /** It can leave once its files are there. Then the review opens by itself, if nothing else is done until then. */
+  isWaiting: boolean;
   isDisabled: boolean;
   road: LetterStanding['road'];
   onAttach(): void;
@@ -33,7 +35,7 @@ const NO_LATER: Partial<Record<LetterStanding['road'], string>> = {
 };
 
 export function ComposerFooter(props: ComposerFooterProps) {
-  const { isPlain, hint, canSend, isDisabled } = props;
+  const { isPlain, hint, canSend, isWaiting, isDisabled } = props;
   const [templates, setTemplates] = useState<readonly Template[]>([]);
   const entries: MenuEntry[] =
     templates.length > 0
@@ -88,7 +90,7 @@ export function ComposerFooter(props: ComposerFooterProps) {
         />
         <Button
           look="primary"
-          disabled={!canSend}
+          disabled={!canSend && !isWaiting}
           aria-describedby={hint ? 'composer-hint' : undefined}
           data-tooltip="Review & Send"
           data-tooltip-shortcut="Ctrl+Enter"

@@ -29,6 +29,7 @@ export function LetterBody({ session, isPlain, isEditable, isFirst }: LetterBody
         onChange={session.writeBody}
         pictureOf={session.pictureOf}
         takePicture={session.takePicture}
+        bringPictures={session.bring}
         onNotice={session.sayOfFiles}
       />
     );

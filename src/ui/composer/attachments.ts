@@ -13,7 +13,7 @@ export interface DroppedAttachment {
 let lastNumber = 0;
 
 /** Unique in this window, also for files that come in the same moment. */
-const newAttachmentId = () => `att_${Date.now().toString(36)}_${lastNumber++}`;
+export const newAttachmentId = () => `att_${Date.now().toString(36)}_${lastNumber++}`;
 
 export const attachmentOf = ({ fileName, mimeType, sizeBytes, sha256 }: AttachmentPick): AttachmentRef => ({
   id: newAttachmentId(),
@@ -66,6 +66,8 @@ export function dropNoticeFor({ name, reason }: DroppedAttachment): string {
       return `"${name}" is too large (max ${maxAttachmentSizeLabel()})`;
     case 'unreadable':
       return `"${name}" could not be read`;
+    case 'disk_full':
+      return `"${name}" was not attached (the disk is full)`;
     case 'empty':
       return `"${name}" is empty and was not attached`;
     case 'over_total_budget':

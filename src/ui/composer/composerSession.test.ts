@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { createComposerSession, type ComposerFacts, type ComposerSession, type Opening } from './composerSession.ts';
+import type { PickAttachmentResult } from '../../../bridge/compose.ts';
 import type { ArrivedFiles, ComposeMode, SourceMessage } from './draft.ts';
 import { toasts } from '../toast/toasts.ts';
 import { chipOf } from './model/recipients.ts';
@@ -425,6 +426,54 @@ test('files of the answered letter join it, and it neither leaves nor closes wit
   for (const digest of ['b', 'c']) assert.ok(rfc822!.includes(digest.repeat(64)), digest);
   assert.deepEqual([...post.saved.keys()], [`ann ${session.snapshot().draft.draftId}`]);
   assert.notEqual(session.snapshot().draft.draftId, 'one');
+});
+
+const files = (...names: string[]) => names.map((name) => new File(['one'], name));
+const namesOf = (session: ComposerSession) => session.letter().attachments.map(({ name }) => name);
+
+test('a letter waits for each file that is being read, and for none that its user has removed', async () => {
+  const scan = Promise.withResolvers<PickAttachmentResult>();
+  const { read } = post;
+  post.read = async (file) =>
+    file.name === 'stick.pdf' ? new Promise(() => {}) : file.name === 'scan.pdf' ? scan.promise : read(file);
+  const session = open();
+  session.writeRecipients('to', [chipOf('bo@x.example', 'bo@x.example')]);
+  session.writeSubject('Scans');
+  write(session, 'Here they are');
+  void session.addFiles(files('plan.pdf', 'scan.pdf', 'stick.pdf', 'last.pdf'));
+  await pass(10);
+  assert.deepEqual([namesOf(session), session.blocker()], [['plan.pdf'], { kind: 'coming', count: 3 }]);
+  scan.resolve({ picked: [], dropped: [{ name: 'scan.pdf', reason: 'disk_full' }] });
+  await pass(10);
+  void session.close();
+  await pass(5000);
+  assert.equal(endingOf(session).kind, 'close_failed');
+  session.removeFile(session.snapshot().reading[0]!.id);
+  await pass(10);
+  assert.deepEqual([namesOf(session), session.blocker()], [['plan.pdf', 'last.pdf'], null]);
+  assert.equal(session.snapshot().attachNotice, '"scan.pdf" was not attached (the disk is full).');
+  assert.equal(endingOf(session).kind, 'open');
+  // Whoever closes a letter at once need not wait for its files.
+  void session.addFiles(files('late.pdf'));
+  void session.close();
+  await pass(500);
+  assert.match([...post.saved.values()].join(), /late\.pdf/);
+  assert.deepEqual(closed, ['first']);
+});
+
+test('what joins a letter while it leaves stays, as another one', async () => {
+  const session = open();
+  write(session, 'Sent');
+  await pass(9000);
+  await session.sendBy(async () => {
+    post.end('ann', 'one', 'sent');
+    void session.addFiles(files('late.pdf'));
+    return true;
+  });
+  await pass(9000);
+  assert.deepEqual([namesOf(session), session.isOver(), closed], [['late.pdf'], false, []]);
+  assert.match(String(session.snapshot().notice), /sent without what you wrote last/);
+  assert.deepEqual([...post.saved.keys()], [`ann ${session.snapshot().draft.draftId}`]);
 });
 
 test('an answer outlives its mailbox: it can go on in another, be thrown away, or be kept here', async () => {

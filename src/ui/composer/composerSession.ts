@@ -8,7 +8,7 @@ import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { classifySaveDraftFailure } from '../../shared/saveDraftFailure.ts';
-import { createStore } from '../createStore.ts';
+import { createStore, until } from '../createStore.ts';
 import { claimFocus } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { TaskOutcome } from '../mailTasks.ts';
@@ -18,6 +18,7 @@ import {
   type ComingFiles,
   type ComposeMode,
   type ComposerDraft,
+  type FileBeingRead,
   type RecipientChip,
   type RecipientKind,
 } from './draft.ts';
@@ -67,6 +68,8 @@ export interface ComposerState {
   saveFailure: string | null;
   /** How many files of the answered letter are still on their way. */
   coming: number;
+  /** What the user has added and is still being read. */
+  reading: readonly FileBeingRead[];
   restorable: ComposerDraftSnapshot | null;
   /** How many others are damaged, of which the user does not know yet. */
   unreadable: number;
@@ -83,7 +86,7 @@ export interface ComposerState {
 export interface ComposerSessionPorts {
   desk: Pick<
     TavrenComposeBridge,
-    'forgetDraft' | 'keepDraft' | 'keptDrafts' | 'pickAttachment' | 'stagedPicture' | 'stageFile'
+    'forgetDraft' | 'keepDraft' | 'keptDrafts' | 'pickAttachment' | 'stageChosenFile' | 'stagedPicture' | 'stageFile'
   >;
   /** Has the mail engine change mail. Never rejects. */
   runTask(accountId: AccountId, task: ExecuteTaskCommand['task']): Promise<TaskOutcome>;
@@ -138,7 +141,9 @@ let keptHereToastId = '';
 
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 
-const FILES_ARE_COMING = 'files of the original message are still on their way';
+const FILES_ARE_COMING = 'some of its files are still on their way';
+/** Whoever closes a letter waits so long for files that are being read. One may hang. */
+const LONGEST_READING_MS = 2000;
 
 export function createComposerSession(ports: ComposerSessionPorts, opening: Opening, firstFacts: ComposerFacts) {
   const { desk, runTask, sanitize, writerId } = ports;
@@ -179,9 +184,22 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     coming: opening.coming,
     snapshot,
     newestDraft,
-    attach: (attachments, attachNotice) => touch({ draft: { ...snapshot().draft, attachments }, attachNotice }),
+    attach(attachments, attachNotice) {
+      const { draft, notice } = snapshot();
+      const reading = snapshot().reading.filter(({ id }) => !attachments.some((file) => file.id === id));
+      // A file that arrives is no sign that somebody has read the notice.
+      const isArrival = reading.length < snapshot().reading.length;
+      const isLast = isArrival && reading.length === 0;
+      touch({ draft: { ...draft, attachments }, attachNotice, reading, ...(isArrival && { notice }) });
+      if (isLast) change(endingOfWait());
+    },
     embed: (inlineParts) => change({ draft: { ...snapshot().draft, inlineParts } }),
+    read(reading, isNew) {
+      if (isNew) touch({ reading });
+      else change({ reading, ...(reading.length === 0 && endingOfWait()) });
+    },
     say: (attachNotice) => change({ attachNotice }),
+    isOver: () => life.kind === 'over',
   });
   const elsewhere = createLetterElsewhere({
     writerId,
@@ -238,7 +256,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
   /** Called for everything that the user does to the letter. */
   function touch(patch: Partial<ComposerState> = {}): void {
-    if (isOver()) return;
+    // What comes while its own send ends goes on as another letter.
+    if (life.kind === 'over') return;
     const { draft, ending, notice } = snapshot();
     saving.noteChange('writer');
     ports.onDirty(draft.draftId);
@@ -280,11 +299,18 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     touch({ notice });
   }
 
-  void opening.coming?.arrived.then((arrived) => {
-    if (isOver()) return;
+  /** Whoever could not close the letter because of its files has nothing to answer once they are there. */
+  function endingOfWait(): Partial<ComposerState> {
     const { ending } = snapshot();
-    const isAnswered = ending.kind === 'close_failed' && ending.reason === FILES_ARE_COMING;
-    change({ draft: joinArrived(newestDraft(), arrived), coming: 0, ...(isAnswered && { ending: OPEN }) });
+    return ending.kind === 'close_failed' && ending.reason === FILES_ARE_COMING ? { ending: OPEN } : {};
+  }
+
+  const countComing = () => snapshot().coming + snapshot().reading.length;
+
+  void opening.coming?.arrived.then((arrived) => {
+    // They were left out.
+    if (isOver() || snapshot().coming === 0) return;
+    change({ draft: joinArrived(newestDraft(), arrived), coming: 0, ...endingOfWait() });
     saving.noteChange('itself');
     saving.resume();
   });
@@ -319,11 +345,13 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
 
   /** What was written in it is gone again, so it need not lie among the drafts. */
   function isBlank(): boolean {
-    const { accountId, coming } = snapshot();
-    if (isReopened || coming > 0) return false;
+    const { accountId } = snapshot();
+    if (isReopened || countComing() > 0) return false;
     const draft = letter();
     return draft.attachments.length === 0 && wordsOf(draft) === wordsOf(sender.seed(accountId, draft.fromAddress));
   }
+
+  const filesRead = () => until(() => snapshot().reading.length === 0, [subscribe], LONGEST_READING_MS);
 
   let isWantedBack = false;
 
@@ -342,7 +370,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     };
     change({ ending: { kind: 'closing' } });
     await saving.keep();
-    if (snapshot().coming > 0) return fail(FILES_ARE_COMING);
+    await filesRead();
+    if (countComing() > 0) return fail(FILES_ARE_COMING);
     const failure = await saving.putAway();
     return failure === null || fail(failure);
   }
@@ -366,6 +395,12 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     /** A letter bears the time at which its writer last looked it over, and not that of its last save. */
     renew: () => (projection = undefined),
     save: saving.save,
+    /** Its window is about to go. */
+    async saveWithFiles(): Promise<void> {
+      await saving.save();
+      await filesRead();
+      if (saving.hasUnsaved()) await saving.save();
+    },
     putAway,
     isPristine: () => !saving.isTouched(),
     /** The classification of the last save, for whoever is about to send. */
@@ -479,6 +514,11 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     },
 
     ...files,
+    /** The files of the answered letter, for whoever does not wait for them. */
+    leaveOutComing(): void {
+      const none = { pictures: [], attachments: [], areSomeMissing: true };
+      touch({ draft: joinArrived(newestDraft(), none), coming: 0 });
+    },
     /** Which files and pictures did not come along. */
     sayOfFiles: (words: string) => change({ attachNotice: words || null }),
 
@@ -495,13 +535,25 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       const own: OwnSend = { kind: 'sending' };
       if (life.kind === 'written') life = own;
       saving.noteLeaving('here');
-      const isSent = await send().finally(() => {
-        if (life === own) life = { kind: own.endedElsewhere ? 'over' : 'written' };
-      });
-      if (isSent) end();
+      let isSent = false;
+      let hasMore = false;
+      try {
+        isSent = await send();
+        hasMore = isSent && life === own && saving.hasChangedSinceLeaving();
+      } finally {
+        if (life === own) life = { kind: own.endedElsewhere && !hasMore ? 'over' : 'written' };
+      }
+      if (hasMore) startAnew(SENT_WITHOUT_LATEST);
+      else if (isSent) end();
       else if (own.endedElsewhere) finish(own.endedElsewhere);
       else saving.resume();
     },
+
+    /** The user has changed the letter since the click that was to send it. */
+    hasChangedSinceLeaving: saving.hasChangedSinceLeaving,
+    /** It was sent, and nothing of it is left to be written on. */
+    isOver,
+    isWaitingForFiles: () => countComing() > 0,
 
     /** Whoever goes back to a letter that is just being put away writes on in it. */
     stay(): void {
@@ -550,7 +602,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     /** What keeps the letter from being sent, the gravest first; null when nothing does. */
     blocker(): SendBlocker | null {
       const { accountId, draft } = snapshot();
-      return sendBlockerOf(snapshot(), sender.problemOf(accountId, draft.fromAddress));
+      return sendBlockerOf({ ...snapshot(), coming: countComing() }, sender.problemOf(accountId, draft.fromAddress));
     },
   };
 }
@@ -566,6 +618,7 @@ function firstState(draft: ComposerDraft, { accountId, coming }: Opening): Compo
     saveState: 'idle',
     saveFailure: null,
     coming: coming?.count ?? 0,
+    reading: [],
     restorable: null,
     unreadable: 0,
     attachNotice: null,

@@ -106,7 +106,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
   });
 
   session.subscribe(() => {
-    if (snapshot().notice.kind !== 'review' || session.snapshot().draft === reviewed) return;
+    const isSame = session.snapshot().draft === reviewed && !session.isWaitingForFiles();
+    if (snapshot().notice.kind !== 'review' || isSame) return;
     tell(NOTHING);
     session.say(CHANGED);
   });

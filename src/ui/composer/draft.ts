@@ -53,6 +53,12 @@ export interface ComingFiles {
   arrived: Promise<ArrivedFiles>;
 }
 
+/** What the user has added and the letter does not have yet. */
+export interface FileBeingRead {
+  id: string;
+  name: string;
+}
+
 export interface ArrivedFiles {
   pictures: SourceInlineImage[];
   attachments: DraftFile[];

@@ -7,7 +7,7 @@ import type { DraftNews } from '../../../bridge/compose.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { STANDINGS } from '../../shared/sending/sendWords.ts';
-import { createStore } from '../createStore.ts';
+import { createStore, until } from '../createStore.ts';
 import { announce } from '../design/Announcer.tsx';
 import { claimFocus } from '../focus.ts';
 import { settingsStore } from '../settingsStore.ts';
@@ -108,20 +108,6 @@ function fateOf({ sending }: OpenLetter): 'unsent' | 'doubtful' | null {
   if (!reason) return 'unsent';
   if (reason.fate === 'sent_before') return null;
   return reason.fate === 'uncertain' || reason.fate === 'leaving' ? 'doubtful' : 'unsent';
-}
-
-/** Looks again at each change. */
-function until(isSo: () => boolean, stores: readonly ((listener: () => void) => () => void)[]): Promise<void> {
-  return new Promise((resolve) => {
-    if (isSo()) return resolve();
-    const stops = stores.map((subscribe) =>
-      subscribe(() => {
-        if (!isSo()) return;
-        stops.forEach((stop) => stop());
-        resolve();
-      }),
-    );
-  });
 }
 
 const EMPTY: DeskState = { letters: [], unfolded: null, isAskedFor: false, elsewhere: new Set() };
@@ -578,8 +564,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
     /** The window is about to go: what is written belongs in Drafts, where somebody will look for it. */
     async saveRest(): Promise<void> {
       host.deliverWaitingWords();
-      const unsaved = snapshot().letters.filter(({ session }) => session.hasUnsaved());
-      await Promise.all(unsaved.map(({ session }) => session.save()));
+      const isUnsaved = ({ session }: OpenLetter) => session.hasUnsaved() || session.isWaitingForFiles();
+      const unsaved = snapshot().letters.filter(isUnsaved);
+      await Promise.all(unsaved.map(({ session }) => session.saveWithFiles()));
     },
     /** The subjects of letters that can be kept neither on this computer nor in their mailbox, as with a full disk. */
     async unsavable(): Promise<string[]> {

@@ -285,7 +285,8 @@ export function createLetterSaving(ports: LetterSavingPorts, { mode, accountId: 
     takeVersion(other: Pick<ComposerDraftSnapshot, 'revision' | 'savedAt' | 'serverSavedAt'>): boolean {
       if (isTouched && other.savedAt < changedAt) return false;
       hasBeenKept = true;
-      changedAt = keptAt = other.savedAt;
+      // What was written there is not this window's to keep apart from what it sends.
+      changedAt = keptAt = leftAt = other.savedAt;
       revision = other.revision;
       serverSavedAt = other.serverSavedAt;
       pause();

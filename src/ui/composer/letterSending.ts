@@ -43,6 +43,7 @@ export interface OutboxHandOver {
 
 const NOT_HANDED_OVER: OutboxHandOver = { state: 'idle', line: null };
 const CHANGED_SINCE = 'Changed since you sent it, so it won’t leave by itself. Review & Send it again.';
+const CHANGED_MEANWHILE = 'This message has changed, and was not sent. Review it again before you send it.';
 const ALREADY_SENDING = 'Already sending';
 const OUTBOX_LOOK_MS = 15_000;
 const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
@@ -59,6 +60,10 @@ export function createLetterSending(ports: LetterSendingPorts) {
     isPlatformSend: () => isPlatformSend(session.snapshot().accountId),
     project: session.project,
     projectForCloud: session.projectForCloud,
+    mayLeave() {
+      if (session.hasChangedSinceLeaving()) session.say(CHANGED_MEANWHILE);
+      return !session.hasChangedSinceLeaving();
+    },
     onPlatformSendFailure: (item) => void toOutbox(item),
     onState: note,
   });
@@ -190,7 +195,6 @@ export function createLetterSending(ports: LetterSendingPorts) {
   }
 
   session.subscribe(() => {
-    const state = snapshot();
     const { draft, accountId } = session.snapshot();
     if (draft === reviewed) return;
     // It went over to another mailbox, and must not leave from the first one too, where it may wait since long ago.
@@ -198,9 +202,15 @@ export function createLetterSending(ports: LetterSendingPorts) {
     sendingId = accountId;
     // What waits in the outbox is not this text any more.
     if (handOver.snapshot().state === 'saved') handOver.set({ state: 'idle', line: CHANGED_SINCE });
-    // Another window may change the letter under its review.
-    if (state.phase === 'previewing' && !isSendUnderWay(state)) showReview(state.sendAt);
+    renewReview();
   });
+
+  /** Another window may change the letter under its review, and files that come late. */
+  function renewReview(): void {
+    const state = snapshot();
+    const isStale = session.snapshot().draft !== reviewed;
+    if (isStale && state.phase === 'previewing' && !isSendUnderWay(state)) showReview(state.sendAt);
+  }
 
   return {
     snapshot,
@@ -230,12 +240,12 @@ export function createLetterSending(ports: LetterSendingPorts) {
     /** The click that may send. */
     async confirm(): Promise<void> {
       const state = snapshot();
-      if (isSendUnderWay(state)) return;
+      if (isSendUnderWay(state) || session.isWaitingForFiles()) return;
       const draft = session.letter();
       if (state.phase === 'previewing' && state.sendAt !== undefined) {
         // From then on the mail engine has the letter.
         await session.sendBy(async () => (await controller.schedule(draft)).phase === 'scheduled');
-        return;
+        return renewReview();
       }
       let isHeld = false;
       if (pending.isEnabled()) {
@@ -245,6 +255,7 @@ export function createLetterSending(ports: LetterSendingPorts) {
         });
       }
       if (!isHeld) await send(draft);
+      renewReview();
     },
 
     undo,

@@ -38,6 +38,10 @@ export function createTestPost() {
     /** Why the mail engine refuses, or why the disk does. */
     refusals: {} as { save?: string; discard?: string; keep?: true },
     picked: null as PickAttachmentResult | null,
+    read: async ({ name, size }: File): Promise<PickAttachmentResult> => ({
+      picked: [pickOf(name, size)],
+      dropped: [],
+    }),
     /** What the user answers when asked whether to send, and what the mail server does then. */
     consent: { ok: true, token: 'yes' } as ConfirmIntentResponse,
     outcome: { ok: true, queuedTaskId: 'task' } as SendDraftResult,
@@ -74,8 +78,22 @@ export function createTestPost() {
             if (isKept) tell({ kind: 'put_away', draftId }, writerId);
             else kept.delete(draftId);
           },
-          pickAttachment: async () => post.picked,
-          stageFile: async (file) => ({ picked: [pickOf(file.name, file.size)], dropped: [] }),
+          async pickAttachment() {
+            if (!post.picked) return null;
+            const { picked, dropped } = post.picked;
+            return [...picked.map(({ fileName }) => fileName), ...dropped.map(({ name }) => name)].map((name) => ({
+              id: name,
+              name,
+            }));
+          },
+          async stageChosenFile(id) {
+            const { picked = [], dropped = [] } = post.picked ?? {};
+            return {
+              picked: picked.filter(({ fileName }) => fileName === id),
+              dropped: dropped.filter(({ name }) => name === id),
+            };
+          },
+          stageFile: (file) => post.read(file),
           stagedPicture: async (sha256) => `data:${sha256}`,
         },
         async runTask(accountId, task) {

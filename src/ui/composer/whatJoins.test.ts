@@ -45,11 +45,13 @@ test('pictures that were pasted together are judged one after another, each besi
       }),
     } as unknown as LetterFilesPorts['desk'],
     coming: undefined,
-    snapshot: () => ({ draft, isHeld: false }),
+    snapshot: () => ({ draft, isHeld: false, reading: [] }),
     newestDraft: () => draft,
     attach: assert.fail,
     embed: (inlineParts) => void Object.assign(draft, { inlineParts }),
+    read: () => assert.fail(),
     say: () => assert.fail(),
+    isOver: () => false,
   });
   const taken: boolean[] = [];
   for (const name of ['one', 'two', 'three']) {

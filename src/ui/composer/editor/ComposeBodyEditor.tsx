@@ -2,6 +2,7 @@
 import type { RefCallback } from 'react';
 import type { FollowWords } from './addedWords.ts';
 import type { FormatControl } from './FormatBar.tsx';
+import type { LetterPictures } from './letterEditor.ts';
 import { TextEditor } from './TextEditor.tsx';
 
 export interface BodyText {
@@ -29,6 +30,8 @@ export interface ComposeBodyEditorProps {
   pictureOf(cid: string): Promise<string | null>;
   /** Takes in a picture that was pasted or chosen, and answers its Content-ID or the sentence that says why not. */
   takePicture(file: File): Promise<{ ok: true; cid: string } | { ok: false; message: string }>;
+  /** Has them taken in one after another. */
+  bringPictures?: LetterPictures['bring'];
   onNotice(message: string): void;
 }
 

@@ -15,7 +15,7 @@ import { commandKey } from '../../../shared/commandKey.ts';
 import { DirectionProvider } from '../../graphics/direction.tsx';
 import { FormatBar, type FormatControl } from './FormatBar.tsx';
 import { NO_FORMATS } from './formats.ts';
-import { createLetterEditor, type LetterEditor, type TakenPicture } from './letterEditor.ts';
+import { createLetterEditor, type LetterEditor, type LetterPictures, type TakenPicture } from './letterEditor.ts';
 import { LinkField } from './LinkField.tsx';
 import type { LinkPlace } from './links.ts';
 
@@ -32,6 +32,8 @@ export interface TextEditorProps {
   onChange(letter: LetterEditor): void;
   pictureOf(cid: string): Promise<string | null>;
   takePicture(file: File): Promise<TakenPicture>;
+  /** Absent where nobody has to know of pictures before they are in the text. */
+  bringPictures?: LetterPictures['bring'];
   onNotice(message: string): void;
 }
 
@@ -48,6 +50,12 @@ export function TextEditor(props: TextEditorProps) {
   const pictureOf = useEffectEvent(props.pictureOf);
   const takePicture = useEffectEvent(props.takePicture);
   const notice = useEffectEvent(props.onNotice);
+  const bringOneByOne: LetterPictures['bring'] = async (files, bringIn) => {
+    const refusals = new Set<string>();
+    for (const file of files) refusals.add((await bringIn(file)) ?? '');
+    notice([...refusals].filter(Boolean).join(' '));
+  };
+  const bringPictures = useEffectEvent(props.bringPictures ?? bringOneByOne);
   const changed = useEffectEvent(props.onChange);
   const begin = useEffectEvent((place: HTMLElement) => {
     const begun: LetterEditor = createLetterEditor({
@@ -55,7 +63,11 @@ export function TextEditor(props: TextEditorProps) {
       html: initialHtml,
       label,
       isEditable,
-      pictures: { pictureOf: (cid) => pictureOf(cid), take: (file) => takePicture(file) },
+      pictures: {
+        pictureOf: (cid) => pictureOf(cid),
+        take: (file) => takePicture(file),
+        bring: (files, bringIn) => bringPictures(files, bringIn),
+      },
       onChange: () => changed(begun),
       onNotice: (message) => notice(message),
     });

@@ -26,8 +26,13 @@ import { deletesWords } from './undoSteps.ts';
 /** `src` is how the letter names it. */
 export type TakenPicture = { ok: true; src: string } | { ok: false; message: string };
 
+/** Answers why a picture does not come in. */
+export type BringIn = (file: File, removal?: AbortSignal) => Promise<string | undefined>;
+
 export interface LetterPictures extends PictureSource {
   take(file: File): Promise<TakenPicture>;
+  /** One after another. Whoever keeps the text knows of them until they are in it. */
+  bring(files: readonly File[], bringIn: BringIn): Promise<void>;
 }
 
 export interface LetterEditorOptions {
@@ -91,13 +96,11 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   const takenPictures = new Set<string>();
 
-  async function take(file: File, refusals: Set<string>): Promise<LetterPicture | undefined> {
+  async function take(file: File): Promise<LetterPicture | string> {
     const refusal = refusePictureFile(file);
-    const answer: TakenPicture = refusal === null ? await pictures.take(file) : { ok: false, message: refusal };
-    if (!answer.ok) {
-      refusals.add(answer.message);
-      return undefined;
-    }
+    if (refusal !== null) return refusal;
+    const answer = await pictures.take(file);
+    if (!answer.ok) return answer.message;
     takenPictures.add(answer.src);
     return fitPicture(answer.src, file, editor.view.dom);
   }
@@ -132,13 +135,15 @@ export function createLetterEditor(options: LetterEditorOptions) {
 
   async function insertPictures(files: readonly File[]): Promise<void> {
     const place = island ? holdPlaceIn(island) : holdPlace();
-    const refusals = new Set<string>();
-    for (const file of files) {
-      const picture = await take(file, refusals);
-      if (picture && !editor.isDestroyed) place.insert(picture);
-    }
+    await pictures.bring(files, async (file, removal) => {
+      const picture = await take(file);
+      if (typeof picture === 'string') return picture;
+      if (removal?.aborted) return undefined;
+      if (editor.isDestroyed) return `“${file.name}” didn’t get into the text, which has changed meanwhile.`;
+      place.insert(picture);
+      return undefined;
+    });
     place.release();
-    onNotice([...refusals].join(' '));
   }
 
   /** Pictures within pasted text go where the letter's files lie. Until then their bytes stand in the text. */
@@ -148,23 +153,31 @@ export function createLetterEditor(options: LetterEditorOptions) {
       const src: unknown = attrs['src'];
       if (typeof src === 'string' && src.startsWith('data:') && !takenPictures.has(src)) found.add(src);
     });
-    const refusals = new Set<string>();
-    for (const address of found) {
-      takenPictures.add(address);
-      const picture = await take(fileOfDataAddress(address, 'picture'), refusals);
-      if (editor.isDestroyed || picture?.src === address) continue;
-      const { tr, doc } = editor.state;
-      doc.descendants(({ attrs }, at) => {
-        if (attrs['src'] !== address) return;
-        const now = tr.mapping.map(at);
-        if (!picture) tr.delete(now, now + 1);
-        for (const [name, value] of Object.entries(picture ?? {})) {
-          if (name === 'src' || attrs[name] === null) tr.setNodeAttribute(now, name, value);
-        }
-      });
-      editor.view.dispatch(tr.setMeta('addToHistory', false));
-    }
-    if (refusals.size > 0) onNotice([...refusals].join(' '));
+    const addresses = new Map([...found].map((address) => [fileOfDataAddress(address, 'picture'), address]));
+    found.forEach((address) => takenPictures.add(address));
+    await pictures.bring([...addresses.keys()], async (file, removal) => {
+      const address = addresses.get(file)!;
+      // Until it is taken, the text has it with all of its bytes.
+      removal?.addEventListener('abort', () => replacePicture(address, undefined));
+      const taken = await take(file);
+      const picture = typeof taken === 'string' ? undefined : taken;
+      if (!removal?.aborted && picture?.src !== address) replacePicture(address, picture);
+      return typeof taken === 'string' ? taken : undefined;
+    });
+  }
+
+  function replacePicture(address: string, picture: LetterPicture | undefined): void {
+    if (editor.isDestroyed) return;
+    const { tr, doc } = editor.state;
+    doc.descendants(({ attrs }, at) => {
+      if (attrs['src'] !== address) return;
+      const now = tr.mapping.map(at);
+      if (!picture) tr.delete(now, now + 1);
+      for (const [name, value] of Object.entries(picture ?? {})) {
+        if (name === 'src' || attrs[name] === null) tr.setNodeAttribute(now, name, value);
+      }
+    });
+    editor.view.dispatch(tr.setMeta('addToHistory', false));
   }
 
   // ---------------------------------------------------------------------------------- what comes in

@@ -18,6 +18,10 @@ export interface IntentPreviewSheetProps {
   /** How large the files are together, in words. */
   filesSize?: string;
   outboxPersist?: OutboxPersistState;
+  /** Files that the letter is to take along are still being read. */
+  isWaiting?: boolean;
+  /** Which files and pictures do not come along. */
+  missing?: string | null;
   onConfirm(): void;
   /** Back to the letter. */
   onCancel(): void;
@@ -136,7 +140,8 @@ function SheetBody(props: IntentPreviewSheetProps) {
 
 type ReviewState = Extract<SendGateState, { phase: 'previewing' | 'confirming' }>;
 
-function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetProps & { state: ReviewState }) {
+function Review(props: IntentPreviewSheetProps & { state: ReviewState }) {
+  const { state, filesSize, isWaiting = false, missing, onConfirm, onCancel } = props;
   const { preview } = state;
   const { recipients, attachmentCount, bodyExcerpt } = preview;
   const isBusy = isSendUnderWay(state);
@@ -159,7 +164,7 @@ function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetPro
           <Button look="quiet" disabled={isBusy} onClick={onCancel}>
             Back to editing
           </Button>
-          <Button look="primary" isBusy={isBusy} onClick={onConfirm}>
+          <Button look="primary" isBusy={isBusy || isWaiting} onClick={onConfirm}>
             Send…
           </Button>
         </>
@@ -175,6 +180,8 @@ function Review({ state, filesSize, onConfirm, onCancel }: IntentPreviewSheetPro
           )
         }
       />
+      {missing && <p role="alert">{missing}</p>}
+      {isWaiting && !isBusy && <p role="status">Files are still on their way.</p>}
       {state.phase === 'confirming' && <p role="status">{STANDINGS.leaving.composer}</p>}
     </Frame>
   );

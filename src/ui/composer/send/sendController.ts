@@ -71,6 +71,8 @@ export interface SendControllerDeps {
   project(draft: ComposerDraft): string;
   /** The same for the cloud, which writes the message itself. */
   projectForCloud(draft: ComposerDraft): CloudLetter;
+  /** Asked after each yes. False for a letter that is another one by now, which its user is told. */
+  mayLeave?: () => boolean;
   /** Without it nothing waits for a later try. */
   onPlatformSendFailure?: ((item: EnqueueOutboxInput) => void) | undefined;
   now?: () => number;
@@ -170,7 +172,11 @@ export class ComposerSendController {
   async withdraw(): Promise<void> {
     const held = this.#held;
     this.#held = null;
-    if (held) await this.#deps.bridge.confirmIntent({ op: 'withdraw', token: held.token }).catch(() => {});
+    if (held) await this.#giveBack(held.token);
+  }
+
+  async #giveBack(token: string): Promise<void> {
+    await this.#deps.bridge.confirmIntent({ op: 'withdraw', token }).catch(() => {});
   }
 
   /** Has the mail engine keep the letter and send it at the time of the review. */
@@ -259,7 +265,10 @@ export class ComposerSendController {
     this.#set(review);
     if (answer.ok) {
       const { token, expiresAt = Infinity } = answer;
-      return { letter, operationId, token, expiresAt };
+      if (this.#deps.mayLeave?.() !== false) return { letter, operationId, token, expiresAt };
+      this.cancel();
+      await this.#giveBack(token);
+      return undefined;
     }
     const outcome = outcomeOfQuestion(answer.reason);
     if (outcome.fate !== 'cancelled') this.reject(outcome);
