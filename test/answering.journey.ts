@@ -325,24 +325,33 @@ test('a double click on "Undo send" takes back one letter, and what is typed nex
   await typeKeys(`r${wordsFor('anna')}`);
   await foldLetter();
   await toMailFrom('cleo');
-  await answer('cleo');
-  const undo = `[...document.querySelectorAll('.folded-letters button')].find(({ innerText }) => innerText === 'Undo send')`;
-  await application.evaluate(`${undo}.id = 'undo'`);
-  await application.act({ do: 'clickTwice', selector: '#undo', pauseMs: 60 });
-  await typeKeys(' now');
-  await application.until(`document.querySelector('.letter-sheet:not([hidden])') !== null`);
-  await application.untilFocusOn('Message body');
-  assert.equal(await written(), `${wordsFor('cleo')} now`);
+  await typeKeys(`r${wordsFor('cleo')}`);
+  let words = wordsFor('cleo');
+  // As quick as a hand can be, and as slow as a desktop allows.
+  for (const pauseMs of [60, 250, 450]) {
+    await send('cleo');
+    await application.evaluate(
+      `[...document.querySelectorAll('.folded-letters button')].find(({ innerText }) => innerText === 'Undo send').id = 'undo'`,
+    );
+    await application.act({ do: 'clickTwice', selector: '#undo', pauseMs });
+    await typeKeys(' now');
+    await application.until(`document.querySelector('.letter-sheet:not([hidden])') !== null`);
+    await application.untilFocusOn('Message body');
+    assert.equal(await written(), (words += ' now'), `after ${pauseMs} ms`);
+  }
   await foldLetter();
 });
 
-test('"Edit draft" of an answer that is just leaving leads to "Undo send", and from there back into its text', async () => {
+test('"Edit draft" of an answer that is just leaving leads beside "Undo send", and from there back into its text', async () => {
   await setUndoSeconds(30);
   await toMailFrom('dora');
   await answer('dora');
   await application.openConversation(subjectFrom('dora'));
   await application.goTo('Edit draft');
   await application.press('Enter');
+  await application.untilFocusOn('Not sent yet');
+  await typeKeys('to change ');
+  await application.press('Tab');
   await application.untilFocusOn('Undo send');
   await application.press('Enter');
   await application.untilFocusOn('Message body');
@@ -359,6 +368,32 @@ test('"Edit draft" of an answer that is just leaving leads to "Undo send", and f
   const quote = `document.querySelector('.letter-sheet:not([hidden]) .letter-island').shadowRoot.textContent`;
   assert.match(await application.evaluate<string>(quote), /betweenlines/);
   await foldLetter();
+});
+
+test('Z takes back what was done last: a letter that counts down, or mail that was archived since', async () => {
+  await setUndoSeconds(30);
+  const subjects = async () => (await rows()).join('\n');
+  const isListed = (writer: string) =>
+    until(`${writer} is listed`, async () => (await subjects()).includes(subjectFrom(writer)));
+  const barOfGreta = async () => (await bars()).find((bar) => bar.includes(subjectFrom('greta')));
+  const archive = async (writer: string) => {
+    await toMailFrom(writer);
+    await application.press('e');
+    await until(`${writer} is archived`, async () => !(await subjects()).includes(subjectFrom(writer)));
+  };
+  await archive('finn');
+  await toMailFrom('greta');
+  await answer('greta');
+  await archive('ida');
+  await application.press('z');
+  await isListed('ida');
+  assert.match((await barOfGreta())!, /^Sending in/);
+  await application.press('z');
+  await application.untilShown(`“Re: ${subjectFrom('greta')}” wasn’t sent.`);
+  assert.match((await barOfGreta())!, /^Reply/);
+  assert.ok(await application.evaluate(`document.activeElement.matches('[role=listbox]')`));
+  assert.ok(!(await subjects()).includes(subjectFrom('finn')));
+  assert.equal(server.sent.length, 0);
 });
 
 const letter = (from: string, text: string, answers = '') =>

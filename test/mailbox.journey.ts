@@ -542,13 +542,12 @@ test('the circle of an unread conversation selects it, and it stays unread', asy
 });
 
 test('a double click files one conversation, and whoever clicks again after a look files the next', async () => {
-  await put(
-    ...['Anchor', 'Bell', 'Chain', 'Davit', 'Ebb', 'Fender'].map((subject) => ({ subject, flags: ['\\Seen'] })),
-  );
-  await untilListed('Anchor', 'Bell', 'Chain', 'Davit', 'Ebb', 'Fender');
+  const subjects = ['Anchor', 'Bell', 'Chain', 'Davit', 'Ebb', 'Fender', 'Gaff', 'Halyard'];
+  await put(...subjects.map((subject) => ({ subject, flags: ['\\Seen'] })));
+  await untilListed(...subjects);
   const inRow = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
   await application.act({ do: 'clickTwice', selector: inRow, pauseMs: 60 });
-  await untilListed('Anchor', 'Chain', 'Davit', 'Ebb', 'Fender');
+  await untilListed('Anchor', ...subjects.slice(2));
   const openSecond = async (subject: string) => {
     await application.act({ do: 'click', selector: '[role=option][aria-posinset="2"]' });
     await application.until(`document.querySelector('article')?.ariaLabel === ${quoted(`Conversation: ${subject}`)}`);
@@ -556,12 +555,15 @@ test('a double click files one conversation, and whoever clicks again after a lo
   await openSecond('Chain');
   const inToolbar = '.reading-toolbar [aria-label^="Archive"]';
   await application.act({ do: 'clickTwice', selector: inToolbar, pauseMs: 60 });
-  await untilListed('Anchor', 'Davit', 'Ebb', 'Fender');
+  await untilListed('Anchor', ...subjects.slice(3));
   await openSecond('Davit');
   await application.act({ do: 'clickTwice', selector: inToolbar, pauseMs: 250 });
-  await untilListed('Anchor', 'Fender');
+  await untilListed('Anchor', ...subjects.slice(5));
+  await application.act({ do: 'clickTwice', selector: inRow, pauseMs: 250 });
+  await untilListed('Anchor', 'Halyard');
   const [inbox, archive] = ['INBOX \\Seen', 'Archive \\Seen'];
-  await untilOnServer({ Anchor: inbox, Bell: archive, Chain: archive, Davit: archive, Ebb: archive, Fender: inbox });
+  const filed = Object.fromEntries(subjects.slice(1, -1).map((subject) => [subject, archive]));
+  await untilOnServer({ Anchor: inbox, ...filed, Halyard: inbox });
 });
 
 test('the words of an answer act on no mail, whatever has become of the list', async () => {

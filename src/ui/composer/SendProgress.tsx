@@ -48,7 +48,7 @@ export function SendProgress({ progress, sending, onUndo, onBackToEditing }: Sen
       return null;
     case 'held':
       return (
-        <div className="composer-progress">
+        <div className="composer-progress" role="group" aria-label={STANDINGS.held.composer} tabIndex={-1}>
           <p>
             {progress.isAwaitingYes ? (
               <>
@@ -65,7 +65,7 @@ export function SendProgress({ progress, sending, onUndo, onBackToEditing }: Sen
     case 'left':
     case 'in_outbox':
       return (
-        <div className="composer-progress" role="status">
+        <div className="composer-progress" role="status" tabIndex={-1}>
           <p>
             {
               {

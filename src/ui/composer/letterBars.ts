@@ -19,13 +19,13 @@ export function goToNextBar(): void {
   else if (!goToOpenText()) typedAhead.interrupt();
 }
 
-/** Takes back a letter that is about to leave, and can't be written in. */
-const UNDO = '.composer-progress:not(.composer-progress--failed) button';
+/** A letter that is about to leave can't be written in. What takes it back is one Tab away, where no blank presses it. */
+const ON_ITS_WAY = '.composer-progress:not(.composer-progress--failed)';
 
 /** Where one goes on in a letter: a review in its place covers the text, and where somebody wrote before. */
 export function placeIn(letter: Element | null, written?: HTMLElement | null): HTMLElement | null {
   const find = (place: string) => letter?.querySelector<HTMLElement>(place);
-  return find('.domain-review') ?? find(UNDO) ?? written ?? find(TEXT) ?? null;
+  return find('.domain-review') ?? find(ON_ITS_WAY) ?? written ?? find(TEXT) ?? null;
 }
 
 /** Into the letter that is unfolded, if there is one. */

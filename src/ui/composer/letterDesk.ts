@@ -60,6 +60,8 @@ export interface LetterDeskPorts
   activeAccountId(): string | null;
   /** What is typed before the letter is there. */
   typedAhead?: Pick<TypedAhead, 'arrive' | 'await' | 'goElsewhere' | 'refuse' | 'typed'>;
+  /** A letter counts down, and whoever goes on with the mail can take it back from there. Gives what ends the offer. */
+  offerUndo?(takeBack: () => void): () => void;
   /** The unfolded letter is folded or closed, and the keyboard free for the mail. `isByItself` when no user did that. */
   onCleared?(isByItself: boolean): void;
 }
@@ -83,6 +85,10 @@ const UNSENT_OF_CLOUD =
   'A message was not sent: its writer signed out of Tavren before it left. It is kept for them on this device.';
 const DOUBTFUL_OF_CLOUD =
   'Nobody knows whether a message was sent: its writer signed out of Tavren while it was leaving. The Outbox keeps it for them.';
+const notSentText = (subject: string) => `“${subject}” wasn’t sent. It is kept as a draft.`;
+const tooLateText = (subject: string) => `“${subject}” is on its way and can’t be taken back.`;
+/** Whoever presses the key at the last moment means the letter still. */
+const TOO_LATE_MS = 2000;
 /** So long a bar says that its letter has left. */
 const FAREWELL_MS = 4000;
 const REMINDER_MS = 20_000;
@@ -130,6 +136,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   /** Whose bars have said enough. They stay while somebody points at them, and the last one while somebody writes above it. */
   const overdue = new Set<OpenLetter>();
   let isPointedAt = false;
+  /** Is taken back by somebody who stays with the mail. */
+  let stopped: OpenLetter | null = null;
 
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
   const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
@@ -272,13 +280,28 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   function follow(letter: OpenLetter): void {
     const { progress } = letter.sending;
     let { kind } = progress.snapshot();
+    let endOffer: (() => void) | undefined;
     progress.subscribe(() => {
       const before = kind;
       ({ kind } = progress.snapshot());
-      if (kind === before || !snapshot().letters.includes(letter)) return;
+      if (kind === before) return;
+      if (kind === 'held') endOffer = ports.offerUndo?.(() => stop(letter));
+      else if (kind === 'written') endOffer?.();
+      else if (before === 'held' && endOffer) setTimeout(endOffer, TOO_LATE_MS);
+      if (!snapshot().letters.includes(letter)) return;
       advance(letter, before, kind);
       tell(letter);
     });
+  }
+
+  /** It stays in its bar, and the keyboard where it is. */
+  function stop(letter: OpenLetter): void {
+    const name = nameOf(letter.session.snapshot().draft);
+    if (progressOf(letter) !== 'held') return void toasts.info(tooLateText(name));
+    stopped = letter;
+    void letter.sending.undo();
+    stopped = null;
+    toasts.info(notSentText(name));
   }
 
   function sayFarewell(letter: OpenLetter): void {
@@ -324,6 +347,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       const open = unfoldedLetter();
       // Below an open letter only the last bar is seen.
       if (now === 'failed' && open && open !== letter) putLast(letter);
+      if (letter === stopped && open !== letter) return;
       if (!isAnotherWritten && open !== letter) unfold(letter, false);
       else if (!isAnotherWritten) makeCurrent(letter);
     }
@@ -448,7 +472,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
         // The letter is open already.
         if (!isAwaited) return;
         unfold(present, true);
-        // The keyboard is at what takes it back.
+        // The keyboard is beside what takes it back.
         if (progressOf(present) === 'held') ports.typedAhead?.goElsewhere();
         else if (!isWritten(present)) ports.typedAhead?.refuse();
         return;

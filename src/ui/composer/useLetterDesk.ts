@@ -11,7 +11,7 @@ import type { MailTasks } from '../mailTasks.ts';
 import { settingsStore, useSettings } from '../settingsStore.ts';
 import { readAccountComposeFormat, readUndoSendDelayMs } from './composePrefs.ts';
 import type { ComposerFacts } from './composerSession.ts';
-import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
+import { createLetterDesk, type LetterDesk, type LetterDeskPorts } from './letterDesk.ts';
 import { cleanForSending } from './outgoingMarkup.ts';
 import { typedAhead } from './typedAhead.ts';
 
@@ -26,6 +26,7 @@ export interface LetterDeskOptions {
   mailboxOfOpenMail?(): string | undefined;
   /** Nothing but the letter is in this window. */
   isAlone?: boolean;
+  offerUndo?: LetterDeskPorts['offerUndo'];
   onCleared(isByItself: boolean): void;
 }
 
@@ -63,6 +64,7 @@ export function useLetterDesk(options: LetterDeskOptions): LetterDesk {
         writerId: WRITER_ID,
         activeAccountId: () => mailboxOfNewLetter(),
         canFold: options.isAlone !== true,
+        offerUndo: options.offerUndo,
         onCleared: (isByItself) => onCleared(isByItself),
         typedAhead,
         isPlatformSend: isPlatformShapedAccountId,

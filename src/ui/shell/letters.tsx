@@ -95,6 +95,8 @@ function mailboxInView(): string | null {
 
 const mailboxOfOpenMail = () => mailboxOfPage().state.snapshot().open?.accountId;
 
+const offerUndo = (takeBack: () => void) => mailboxOfPage().triage.offerUndoByKey(takeBack);
+
 /** The keyboard goes on in the list, unless it is somewhere else by now. */
 function returnToMail(isByItself: boolean): void {
   const { activeElement } = document;
@@ -113,6 +115,7 @@ export function DeskOverMail({ setDesk }: Pick<LettersOverMail, 'setDesk'>) {
       tasks={mailboxOfPage().tasks}
       mailboxInView={mailboxInView}
       mailboxOfOpenMail={mailboxOfOpenMail}
+      offerUndo={offerUndo}
       onCleared={returnToMail}
       onReady={setDesk}
     />

@@ -407,6 +407,24 @@ test('a notice takes the place of those about earlier actions, and of no later o
   assert.deepEqual(taken, ['last']);
 });
 
+test('the key takes back what was done beside the mail only where no mail was changed since', () => {
+  let nowMs = 0;
+  const offers = createUndoOffers(() => nowMs);
+  const taken: string[] = [];
+  const take = (name: string) => () => void taken.push(name);
+  offers.openBesideMail(take('letter'));
+  offers.openSilently(take('star'));
+  offers.openSilently(take('pin'));
+  offers.takeLast();
+  nowMs = 60_000;
+  // What is meant can't be taken back any more.
+  offers.takeLast();
+  assert.deepEqual(taken, ['pin']);
+  offers.openBesideMail(take('next letter'));
+  offers.takeLast();
+  assert.deepEqual(taken, ['pin', 'next letter']);
+});
+
 test('what was just taken back can be put away again before the server has it back', async () => {
   const messages = { t: [message('m', ['inbox'])] };
   const list = listOf({ rows: [rowOf('t')], messages });

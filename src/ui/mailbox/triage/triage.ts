@@ -122,6 +122,11 @@ export function createTriage(ports: TriagePorts) {
     /** Offers to take something back, by a notice and by the key that `undoLast` stands for. */
     showTriageUndo: (message: string, reverseIt: () => void) => offers.announce(offers.open(reverseIt), message),
     undoLast: offers.takeLast,
+    /** For what is done beside the mail and shows there: only the key takes it back. Gives what ends the offer. */
+    offerUndoByKey(reverse: () => void): () => void {
+      const offer = offers.openBesideMail(reverse);
+      return () => offers.withdraw(offer);
+    },
 
     /** Every conversation of a folder, also those that are not loaded. */
     pageScope: (request: ScopeRequest) =>

@@ -3,6 +3,8 @@ import { DEFAULT_UNDO_WINDOW_MS, toasts } from '../../toast/toasts.ts';
 import { NO_WAY_BACK, sayOnce } from './refusals.ts';
 
 export interface UndoOffer {
+  /** Of what is done beside the mail. The key means that only where no mail was changed since. */
+  isBesideMail?: true;
   /** Null where there is no way back. The key then says so, and reaches for nothing that was done before. */
   reverse: (() => void) | null;
   untilMs: number;
@@ -38,6 +40,8 @@ export function createUndoOffers(now: () => number = Date.now) {
     /** Of what shows by itself and has no notice. Those of earlier actions stay. */
     openSilently: (reverse: UndoOffer['reverse']) =>
       add({ reverse, untilMs: now() + DEFAULT_UNDO_WINDOW_MS, toastId: '' }),
+    /** Until it is withdrawn. */
+    openBesideMail: (reverse: () => void) => add({ reverse, untilMs: Infinity, toastId: '', isBesideMail: true }),
     /** From now on, and without an end until it is announced. */
     open(reverse: UndoOffer['reverse']): UndoOffer {
       const offer = add({ reverse, untilMs: Infinity, toastId: '' });
@@ -54,7 +58,7 @@ export function createUndoOffers(now: () => number = Date.now) {
     withdraw,
     takeLast(): void {
       const last = offers.findLast(isOpen);
-      if (last) take(last);
+      if (last && !(last.isBesideMail && last !== offers.at(-1))) take(last);
     },
   };
 }
