@@ -199,11 +199,11 @@ const REASONS: Record<string, string> = {
   SQLITE_FULL: 'The disk is full.',
 };
 
-/** Such as "ENOENT". */
+/** Such as "ENOENT" and "SQLITE_FULL". */
 function systemCode(error: unknown): Code | 'no_mail_found' | 'broke_off' {
   if (error instanceof NothingToImport) return 'no_mail_found';
   const { code = '' } = error as { code?: string };
-  return code in constants.errno ? (code as Code) : 'broke_off';
+  return code in constants.errno || code.startsWith('SQLITE_') ? (code as Code) : 'broke_off';
 }
 
 function reasonOf(error: unknown): string {

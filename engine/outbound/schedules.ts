@@ -84,6 +84,9 @@ const LATE_FOR_LOGIN = `A scheduled message could not be sent yet, because ${LOG
 const WAS_CLOSED = 'Tavren Mail was closed or the computer was asleep';
 const CLOCK_WAS_SET = "The computer's clock was changed, and the time of this message passed with it. It was not sent.";
 
+/** Why a letter does not leave at its time. */
+type StopCause = 'clock_was_set' | 'refused' | 'sent_before' | 'too_late' | 'touched';
+
 export function createSchedules({ engine, drafts, elsewhere, journal, intents, sending }: SchedulePorts) {
   const { queue, database, accounts, now, steadyNow, after, emit, log } = engine;
   const startedMs = now();
@@ -134,11 +137,12 @@ export function createSchedules({ engine, drafts, elsewhere, journal, intents, s
     emit(engineNotice(keyedNoticeMessage(SCHEDULED_SENDS_NOTICE_KEY, [...news].join(' '))));
   }
 
-  function stop(job: JobRow, error: string, sentence = NOT_SENT): void {
+  function stop(job: JobRow, cause: StopCause, error: string): void {
     setError.run(error, job.op_id);
     delays.delete(job.op_id);
-    engine.failures.note('scheduled_send', ['not_sent'], job.account_id);
-    announce(sentence);
+    const wasSent = cause === 'sent_before';
+    engine.failures.note('scheduled_send', [wasSent ? undefined : 'not_sent', cause], job.account_id);
+    announce(wasSent ? NOT_SENT_AGAIN : NOT_SENT);
   }
 
   /** What cannot be written down, on a full disk for example, is as it was at the next look. */
@@ -185,8 +189,8 @@ export function createSchedules({ engine, drafts, elsewhere, journal, intents, s
     // The server may have it. Only the user can settle that.
     if (stateOf(job) !== 'scheduled') return;
     const cause = letterCause(verdict.error);
-    if (cause === 'sent_before') return stop(job, SENT_BEFORE, NOT_SENT_AGAIN);
-    if (cause === 'touched') return stop(job, TOUCHED_ELSEWHERE);
+    if (cause === 'sent_before') return stop(job, cause, SENT_BEFORE);
+    if (cause === 'touched') return stop(job, cause, TOUCHED_ELSEWHERE);
     if (failureKind(verdict.error) === 'auth_required') return noteRefusedLogin(accountId, session);
     const pauseMs = delays.get(opId)?.pauseMs ?? FIRST_PAUSE_MS;
     delays.set(opId, {
@@ -196,7 +200,7 @@ export function createSchedules({ engine, drafts, elsewhere, journal, intents, s
       untilMs: steadyNow() + pauseMs,
     });
     const refusal = finalRefusal(verdict.error);
-    if (refusal !== undefined) stop(job, `The mail server refused it: ${refusal}`);
+    if (refusal !== undefined) stop(job, 'refused', `The mail server refused it: ${refusal}`);
   }
 
   async function findRefusal(session: AccountSession, draftId: string): Promise<string | undefined> {
@@ -233,11 +237,12 @@ export function createSchedules({ engine, drafts, elsewhere, journal, intents, s
     const state = stateOf(job);
     if (state === 'over') return end(job);
     if (state !== 'scheduled' || attempts.has(job.op_id)) return;
-    if (drafts.wasTaken(job.account_id, job.draft_id)) return stop(job, TOUCHED_ELSEWHERE);
+    if (drafts.wasTaken(job.account_id, job.draft_id)) return stop(job, 'touched', TOUCHED_ELSEWHERE);
     if (job.send_at_ms > now()) return;
-    if (job.send_at_ms > expectedMs + CLOCK_CORRECTION_MS) return stop(job, CLOCK_WAS_SET);
+    if (job.send_at_ms > expectedMs + CLOCK_CORRECTION_MS) return stop(job, 'clock_was_set', CLOCK_WAS_SET);
     if (now() > job.expires_ms) {
-      return stop(job, `It could not be sent in time (${reasonOf(job) ?? WAS_CLOSED}), so it was not sent.`);
+      const why = reasonOf(job) ?? WAS_CLOSED;
+      return stop(job, 'too_late', `It could not be sent in time (${why}), so it was not sent.`);
     }
     // One after another: many letters are due at the same hour, and servers take few connections.
     const isBusy = [...attempts.values()].some(({ accountId }) => accountId === job.account_id);

@@ -44,6 +44,8 @@ interface Row {
   /** When each failure was last seen. */
   seen: Map<string, number>;
   lastMs: number;
+  /** Since when it works again. Undefined while it does not. */
+  worksSinceMs?: number | undefined;
 }
 
 export type FailureLog = ReturnType<typeof createFailureLog>;
@@ -68,8 +70,10 @@ export function createFailureLog(write: (tags: string) => void, now: () => numbe
       whose = '',
     ): void {
       const key = keyOf(what, whose);
-      const row = rows.get(key) ?? { seen: new Map<string, number>(), lastMs: 0 };
+      const row: Row = rows.get(key) ?? { seen: new Map<string, number>(), lastMs: 0 };
       rows.set(key, row);
+      if (now() - (row.worksSinceMs ?? Infinity) >= LASTING_MS) row.seen.clear();
+      row.worksSinceMs = undefined;
       const tags = tagsOf(words);
       const isNews = now() - (row.seen.get(tags) ?? -Infinity) > ROW_GAP_MS;
       row.lastMs = now();
@@ -81,7 +85,9 @@ export function createFailureLog(write: (tags: string) => void, now: () => numbe
     over<const What extends string>(what: What & Own<What>, whose = ''): void {
       const key = keyOf(what, whose);
       const row = rows.get(key);
-      if (!row || now() - row.lastMs < LASTING_MS) return;
+      if (!row) return;
+      row.worksSinceMs ??= now();
+      if (now() - row.lastMs < LASTING_MS) return;
       rows.delete(key);
       write(`${begin(what, whose)}[works-again]`);
     },

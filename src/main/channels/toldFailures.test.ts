@@ -50,6 +50,12 @@ const ANSWERS: [what: string, channel: string, answer: unknown, line: string | u
     '[send-draft][not-sent][offline]',
   ],
   [
+    'one that no server was asked about',
+    IPC.sendDraft,
+    { ok: false, rejectedReason: 'engine_unavailable' },
+    '[send-draft][not-sent][engine-unavailable]',
+  ],
+  [
     'one that may have left',
     IPC.sendDraft,
     refusedSend('post_transport_uncertain', `post_transport_uncertain: ${SECRET}`),
@@ -145,10 +151,14 @@ test('a row of equal failures is one line, and its end another', () => {
   say(310);
   say(311);
   say(312, 'network');
+  // Mended at once, and for good.
+  say(312.5);
+  say(340, 'network');
   assert.deepEqual(lines, [
     '[calendars-1][network]',
     '[calendars-1][auth]',
     '[calendars-1][works-again]',
+    '[calendars-1][network]',
     '[calendars-1][network]',
   ]);
 });

@@ -107,7 +107,7 @@ export function createToldFailures(log: FailureLog) {
     const name = isSetting ? command : nameOf(channel);
     const { accepted, requestId } = fieldsOf(answer);
     if (accepted === true) {
-      if (typeof requestId === 'number' && !awaited.has(requestId)) awaited.set(requestId, nameOf(channel));
+      if (typeof requestId === 'number' && channel !== IPC.executeTask) awaited.set(requestId, nameOf(channel));
       return;
     }
     const texts = textsOfFailure(answer);
@@ -115,8 +115,10 @@ export function createToldFailures(log: FailureLog) {
     if (texts.some((text) => NO_FAILURES.has(text))) return;
     if (channel !== IPC.platformSend && texts.some((text) => NOTHING_THERE.has(text))) return;
     if (channel === IPC.sendDraft) {
-      const { fate } = outcomeOfSend(answer as SendAnswer);
-      return log.note(name, [FATES[fate], ...factsIn(texts.slice(1))]);
+      const fate = FATES[outcomeOfSend(answer as SendAnswer).fate];
+      const facts = factsIn(texts.slice(1));
+      // Where nobody else has said anything, the program's own reason is all there is.
+      return log.note(name, [fate, ...(fate === 'not_sent' && !facts.some(Boolean) ? factsIn(texts) : facts)]);
     }
     if (channel === IPC.platformSend) {
       const { reason, phase } = fieldsOf(answer);

@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
+import { decisionTags } from './decisionLog.ts';
 import { ENGINE_LOG_MAX_PENDING_CHARS, EngineLog } from './engineLog.ts';
 import { installMainLog, installMainLogTee, readMainLogTee } from './mainLog.ts';
 import { scrubDiagnosticText } from './scrubDiagnosticText.ts';
@@ -80,6 +81,21 @@ test('a full log moves aside, the oldest generation goes, and a failure is told 
   });
   blocked.write('lost\n');
   assert.equal(errors.length, 2);
+});
+
+test('what was decided about a letter is told in tags, without its id, its recipients or words of others', () => {
+  const lines = [
+    'send decision=cancel rail=native to=1 cc=0 bcc=2',
+    'resend-confirm refused no_saved_copy draft=d4f0a1b2',
+    'resend refused by gate: expired',
+    'domain-send send=d4f0a1b2 to=1 cc=0 bcc=0 outcome=refused reason=Harbour',
+  ];
+  assert.deepEqual(lines.map(decisionTags), [
+    '[send][decision-cancel][rail-native]',
+    '[resend-confirm][refused][no-saved-copy]',
+    '[resend][refused][expired]',
+    '[domain-send][outcome-refused]',
+  ]);
 });
 
 test('the main log keeps category and error names; the full text stays in memory', () => {
