@@ -1,12 +1,11 @@
 /** Search over 100,000 conversations, and the list that a page keeps of 50,000. */
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { createRealDataSource } from '../../src/data/live/dataSource.ts';
 import { parseSearchQuery } from '../../src/data/search/searchQuery.ts';
 import type { ThreadHeader } from '../../src/engine/mail.ts';
 import { compileSearch } from '../../src/main/search/compileSearch.ts';
 import { benchStore, openBenchReader } from './benchStore.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
+import { findGarbageCollector } from './garbage.ts';
 
 const ROUNDS = 100;
 const CHANGES = 1000;
@@ -67,8 +66,7 @@ async function benchLiveList(): Promise<Figure[]> {
 
 /** Only what is still in use counts. */
 function createMemoryGauge(): () => number {
-  setFlagsFromString('--expose-gc');
-  const collectGarbage = runInNewContext('gc') as () => void;
+  const collectGarbage = findGarbageCollector();
   return () => {
     collectGarbage();
     return process.memoryUsage().heapUsed;

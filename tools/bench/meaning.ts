@@ -17,6 +17,7 @@ import { openWithKey } from '../profileStore.ts';
 import { createRandom } from '../random.ts';
 import { benchReaderOptions, benchStore } from './benchStore.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
+import { findGarbageCollector } from './garbage.ts';
 
 const ROUNDS = 100;
 const RESOURCES = join(import.meta.dirname, '../../resources');
@@ -27,6 +28,8 @@ export async function benchMeaning(): Promise<Figure[]> {
   const { keyring } = benchReaderOptions;
   const embedder = await createMiniLmEmbedder({ cacheDir: join(RESOURCES, 'minilm') });
   if (!embedder) throw new Error('the model could not be loaded');
+  // What was used until now, mostly to fill the store, would be given back to the system at some later moment, within 40 ms.
+  findGarbageCollector()({ type: 'major', execution: 'sync', flavor: 'last-resort' });
   const indexing = await measureIndexing(path, accountId, embedder);
   const vectorPath = join(dirname(path), EMBEDDINGS_FILE);
   writeVectors(path, vectorPath, embedder);
