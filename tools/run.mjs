@@ -1,9 +1,10 @@
 // Starts every command of package.json. It alone runs on whatever Node.js the machine has, so it keeps to what Node.js 12
-// understands: it installs what is missing, says so, and hands over to the application's own Node.js.
-import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
-import { basename, delimiter, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+// understands, and the first versions of 14, which don't know "node:fs": it installs what is missing, says so, and hands over
+// to the application's own Node.js.
+import { spawnSync } from 'child_process';
+import { accessSync, constants, existsSync, readFileSync } from 'fs';
+import { basename, delimiter, join } from 'path';
+import { fileURLToPath } from 'url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const [command = 'start', ...rest] = process.argv.slice(2);
