@@ -3,7 +3,7 @@
 // to the application's own Node.js.
 import { spawnSync } from 'child_process';
 import { accessSync, constants, existsSync, readFileSync } from 'fs';
-import { basename, delimiter, join } from 'path';
+import { basename, delimiter, dirname, join } from 'path';
 import { fileURLToPath } from 'url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -90,7 +90,7 @@ function isThere(program) {
   return program.all ? program.names.every(onPath) : program.names.some(onPath);
 }
 
-/** Runs npm on this Node.js where npm itself has started this command, else as the machine does. */
+/** Runs npm on this Node.js: the one that has started this command, or else that of the machine. */
 function npm(node, ...args) {
   const script = process.env.npm_execpath || '';
   const [program, first] = basename(script) === 'npm-cli.js' ? [node, [script]] : ['npm', []];
@@ -98,8 +98,12 @@ function npm(node, ...args) {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32' && program === 'npm',
-    // An older npm lets onnxruntime-node fetch what nobody needs, from a server that a firewall may hide.
-    env: { ...process.env, ONNXRUNTIME_NODE_INSTALL: 'skip' },
+    env: {
+      ...process.env,
+      PATH: [dirname(node), process.env.PATH].join(delimiter),
+      // An older npm lets onnxruntime-node fetch what nobody needs, from a server that a firewall may hide.
+      ONNXRUNTIME_NODE_INSTALL: 'skip',
+    },
   });
   return done.status === 0;
 }
