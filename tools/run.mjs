@@ -2,7 +2,7 @@
 // understands, and the first versions of 14, which don't know "node:fs": it installs what is missing, says so, and hands over
 // to the application's own Node.js.
 import { spawnSync } from 'child_process';
-import { accessSync, constants, existsSync, readFileSync } from 'fs';
+import { accessSync, constants, existsSync, readFileSync, unlinkSync } from 'fs';
 import { basename, delimiter, dirname, join } from 'path';
 import { fileURLToPath } from 'url';
 
@@ -126,10 +126,12 @@ function installPackages() {
     );
   }
   console.log('Installing the packages that Tavren Mail is built from …');
+  const failure = 'The packages could not be installed: see the lines of npm above, then run this command again.';
+  if (!npm(process.execPath, 'ci') || !existsSync(ownNode)) fail(failure);
+  // Should it break off now, the next command begins anew.
+  unlinkSync(installed);
   // npm leaves out optional packages that are too new for the Node.js which runs it. The application's own takes them all.
-  if (!npm(process.execPath, 'ci') || !existsSync(ownNode) || !npm(ownNode, 'install', '--no-save')) {
-    fail('The packages could not be installed: see the lines of npm above, then run this command again.');
-  }
+  if (!npm(ownNode, 'install', '--no-save')) fail(failure);
 }
 
 function sameVersions(wantedFile, installedFile) {
