@@ -14,8 +14,9 @@ type AllOwn<Words extends readonly Word[]> = { readonly [Index in keyof Words]: 
 /** Codes of a single word. Of others the line between their words tells that they are none of a person's. */
 const SHORT_CODES = new Set(
   (
-    'auth broken busy certificate conflict connect corrupt empty ended expired forbidden full held http incomplete invalid malformed missing ' +
-    'network offline oversize protocol refused stopped strange taken timeout tls transport unanswered unauthorized unavailable unreadable'
+    'auth broken busy certificate conflict connect corrupt empty ended expired forbidden full held http incomplete invalid ' +
+    'malformed missing network offline oversize protocol refused stopped strange taken timeout tls transport unanswered ' +
+    'unauthorized unavailable unreadable unsupported'
   ).split(' '),
 );
 const LONG_CODE = /^[a-z]{2,}(?:_[a-z0-9]+)+$/;

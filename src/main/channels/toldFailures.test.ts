@@ -80,6 +80,12 @@ const ANSWERS: [what: string, channel: string, answer: unknown, line: string | u
     '[domain-send-compose][refused][422]',
   ],
   [
+    'one that may have left from there',
+    IPC.domainSendCompose,
+    { ok: false, error: `Resend gave no clear answer: ${SECRET}`, outcome: 'unknown' },
+    '[domain-send-compose][may-have-left]',
+  ],
+  [
     'a password that no server took',
     IPC.accountsAdd,
     { ok: false, error: `Incoming mail (IMAP): auth — ${SECRET}` },

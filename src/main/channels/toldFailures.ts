@@ -86,8 +86,9 @@ function textsOfFailure(answer: unknown): string[] | undefined {
     [fields['ok'], fields['accepted'], fields['saved']].includes(false) || fields['unavailable'] === true;
   if (!isFailure) return undefined;
   const { code, message } = fieldsOf(fields['rejection']);
-  const { refusal, rejectedReason, reason, error, engineMessage, detail } = fields;
-  return [refusal, rejectedReason, reason, code, error, engineMessage, detail, message].filter(isFilledText);
+  const { refusal, outcome, rejectedReason, reason, error, engineMessage, detail } = fields;
+  const doubt = outcome === 'unknown' && FATES.uncertain;
+  return [refusal, doubt, rejectedReason, reason, code, error, engineMessage, detail, message].filter(isFilledText);
 }
 
 /** "tavren:live:platform-send" is "cloud-send". */
