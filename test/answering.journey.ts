@@ -351,6 +351,7 @@ test('"Edit draft" of an answer that is just leaving leads beside "Undo send", a
   await application.press('Enter');
   await application.untilFocusOn('Not sent yet');
   await typeKeys('to change ');
+  await application.untilShown('what you type isn’t in it');
   await application.press('Tab');
   await application.untilFocusOn('Undo send');
   await application.press('Enter');

@@ -197,7 +197,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         return take(event, goToText);
       case 'write_on':
         // The key arrives where the focus is then.
-        return goToText();
+        return isDisabled ? sending.refuseWords() : goToText();
       default:
         return undefined;
     }
@@ -411,5 +411,5 @@ const isInText = (focused: Element | null) => focused?.closest(TEXT) != null;
 function placeOf(target: EventTarget): LetterKey['at'] {
   if (!(target instanceof Element)) return 'elsewhere';
   if (target.matches('.composer-subject')) return 'subject';
-  return target.matches('.composer-foot button') ? 'button_below' : 'elsewhere';
+  return target.matches('.composer-foot button, .composer-progress') ? 'button_below' : 'elsewhere';
 }

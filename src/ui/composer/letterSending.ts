@@ -47,6 +47,7 @@ const CHANGED_MEANWHILE = 'This message has changed, and was not sent. Review it
 const ALREADY_SENDING = 'Already sending';
 const OUTBOX_LOOK_MS = 15_000;
 const NOT_CLOSED = 'This message is about to be sent. Send it now or undo that before you close it.';
+const NOT_WRITTEN = 'This message is about to be sent, so what you type isn’t in it. Undo that before you write on.';
 
 export function createLetterSending(ports: LetterSendingPorts) {
   const { bridge, marks, session, isPlatformSend, undoWindowMs, turnToAsk, rememberSender } = ports;
@@ -106,7 +107,8 @@ export function createLetterSending(ports: LetterSendingPorts) {
   pending.subscribe(() => {
     isByItself ||= pending.snapshot().phase === 'pending';
     session.hold(pending.snapshot().phase !== 'idle');
-    if (pending.snapshot().phase !== 'pending' && session.snapshot().notice === NOT_CLOSED) session.say(null);
+    const isPast = [NOT_CLOSED, NOT_WRITTEN].includes(session.snapshot().notice ?? '');
+    if (pending.snapshot().phase !== 'pending' && isPast) session.say(null);
     progress.renew();
   });
   subscribe(progress.renew);
@@ -280,6 +282,11 @@ export function createLetterSending(ports: LetterSendingPorts) {
     async closeLetter(): Promise<void> {
       if (pending.snapshot().phase === 'idle') await session.close();
       else session.say(NOT_CLOSED);
+    },
+
+    /** Words are typed for it that can't be in what was confirmed. */
+    refuseWords(): void {
+      if (pending.snapshot().phase === 'pending') session.say(NOT_WRITTEN);
     },
 
     sendAsNew(): void {
