@@ -27,7 +27,7 @@ interface Question {
 const UNSAVED: Question = {
   one: (name) => `${name} has not been saved.`,
   several: (count) => `${count} things have not been saved.`,
-  detail: (isOne, whatCloses) => `What you wrote ${isOne ? 'there' : 'in them'} is lost when ${whatCloses}.`,
+  detail: (_, whatCloses) => `What has not been saved is lost when ${whatCloses}.`,
   buttons: ['Cancel', 'Close anyway'],
 };
 const SAVING: Question = {

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { lookForTimeZone } from '../../engine/timeZone.ts';
 import type { AppWindow, Desktop, DesktopEvents, MenuRole, PermissionRequest, WindowOptions } from '../desktop.ts';
 import { createBusNotifications } from '../dbus/notifications.ts';
@@ -74,6 +75,16 @@ export interface ChromiumDesktop extends Desktop {
   sayWhy(reason: unknown): void;
   /** Works a window as a user would. Refused in a packaged build. */
   drive(window: AppWindow): WindowDriver;
+}
+
+const LONGEST_READ_MS = 1000;
+
+/** A process does not end by itself before its last read, which a share that is gone never answers. */
+async function isReadHanging(): Promise<boolean> {
+  const isReading = () => process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'));
+  const deadline = Date.now() + LONGEST_READ_MS;
+  while (isReading() && Date.now() < deadline) await delay(20);
+  return isReading();
 }
 
 export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop {
@@ -314,6 +325,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
       for (const signal of SIGNALS) process.off(signal, onSignal);
       await hosts.end();
       lock?.release();
+      if (await isReadHanging()) process.on('exit', () => process.kill(process.pid, 'SIGKILL'));
       exitProcess(exitCode);
     })();
     return quitting;

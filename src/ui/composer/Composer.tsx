@@ -140,7 +140,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   });
   const { stage, obstacle, road } = standing;
   const isDisabled = !canWriteIn(standing);
-  const drop = useFileDrop(isDisabled ? session.refuseFiles : session.addFiles);
+  const drop = useFileDrop(isUnderWay(standing) ? session.refuseFiles : session.addFiles);
   const missing = missingOf(state);
   const { explanation, explain, isOfHabit } = useAskedReview(standing, missing, () => void sending.review());
   const isWaiting = obstacle?.kind === 'coming';
@@ -387,7 +387,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
         state={isReviewed ? gate : COMPOSING}
         filesSize={formatBytes(files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0))}
         outboxPersist={handOver.state}
-        isWaiting={isWaiting}
+        isWaiting={session.isWaitingForFiles()}
         missing={missing}
         onConfirm={() => void sending.confirm()}
         onCancel={leaveReview}

@@ -352,6 +352,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   }
 
   const filesRead = () => until(() => snapshot().reading.length === 0, [subscribe], LONGEST_READING_MS);
+  const filesArrived = () => until(() => countComing() === 0, [subscribe], LONGEST_READING_MS);
 
   let isWantedBack = false;
 
@@ -395,10 +396,16 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     /** A letter bears the time at which its writer last looked it over, and not that of its last save. */
     renew: () => (projection = undefined),
     save: saving.save,
+    /** The names of those that do not arrive in time, for whoever can't wait. */
+    async hangingFiles(): Promise<string[]> {
+      await filesArrived();
+      const { coming, reading } = snapshot();
+      return [...reading.map(({ name }) => name), ...(coming > 0 ? ['Files of the original message'] : [])];
+    },
     /** Its window is about to go. */
     async saveWithFiles(): Promise<void> {
       await saving.save();
-      await filesRead();
+      await filesArrived();
       if (saving.hasUnsaved()) await saving.save();
     },
     putAway,
@@ -519,8 +526,6 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       const none = { pictures: [], attachments: [], areSomeMissing: true };
       touch({ draft: joinArrived(newestDraft(), none), coming: 0 });
     },
-    /** Which files and pictures did not come along. */
-    sayOfFiles: (words: string) => change({ attachNotice: words || null }),
 
     grant: (override: keyof SendOverrides) => change({ overrides: { ...snapshot().overrides, [override]: true } }),
     say(notice: string | null): void {

@@ -228,6 +228,8 @@ export function createDomainRoute(ports: DomainRoutePorts) {
         }
         return answer.ok;
       });
+      // What was added meanwhile stays open, as another letter.
+      if (snapshot().notice.kind === 'sent' && !session.isOver()) tell(NOTHING);
     },
 
     /** Back to the letter. What is under way can't be taken back. */

@@ -102,6 +102,9 @@ const isWritten = (letter: OpenLetter) => progressOf(letter) === 'written' || pr
 const isOnItsWay = (letter: OpenLetter) =>
   ['held', 'leaving'].includes(progressOf(letter)) || isSendUnderWay(letter.sending.snapshot());
 
+/** Also its files belong to it. */
+const isUnsaved = ({ session }: OpenLetter) => session.hasUnsaved() || session.isWaitingForFiles();
+
 /** Only its bar still says what became of it. */
 const hasGone = (letter: OpenLetter) => progressOf(letter) === 'left' || progressOf(letter) === 'in_outbox';
 
@@ -305,6 +308,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   }
 
   function sayFarewell(letter: OpenLetter): void {
+    // It goes on with what joined it while it left.
+    if (isWritten(letter)) return;
     // Whoever reads what came of it closes it. A window that holds nothing else goes with a letter that has left.
     const isAlone = !canFold && progressOf(letter) === 'left';
     if (unfoldedLetter() === letter && !isAlone) return;
@@ -584,20 +589,26 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
           progressOf(letter) === 'leaving',
       ),
 
-    hasUnsaved: (): boolean => host.hasWaitingWords() || snapshot().letters.some(({ session }) => session.hasUnsaved()),
+    hasUnsaved: (): boolean => host.hasWaitingWords() || snapshot().letters.some(isUnsaved),
     /** The window is about to go: what is written belongs in Drafts, where somebody will look for it. */
     async saveRest(): Promise<void> {
       host.deliverWaitingWords();
-      const isUnsaved = ({ session }: OpenLetter) => session.hasUnsaved() || session.isWaitingForFiles();
       const unsaved = snapshot().letters.filter(isUnsaved);
       await Promise.all(unsaved.map(({ session }) => session.saveWithFiles()));
     },
-    /** The subjects of letters that can be kept neither on this computer nor in their mailbox, as with a full disk. */
+    /**
+     * The subjects of letters that can be kept neither on this computer nor in their mailbox, as with a full disk, and the
+     * names of files that nobody can read in time.
+     */
     async unsavable(): Promise<string[]> {
-      const { letters, elsewhere } = snapshot();
-      const unsaved = letters.filter((letter) => !elsewhere.has(letter) && letter.session.hasUnsaved());
+      const letters = snapshot().letters.filter((letter) => !snapshot().elsewhere.has(letter));
+      const hanging = Promise.all(letters.map(({ session }) => session.hangingFiles()));
+      const unsaved = letters.filter(({ session }) => session.hasUnsaved());
       const areSaved = await Promise.all(unsaved.map(async ({ session }) => (await session.keep()) || session.save()));
-      return unsaved.filter((_, index) => !areSaved[index]).map(({ session }) => session.snapshot().draft.subject);
+      const lost = unsaved
+        .filter((_, index) => !areSaved[index])
+        .map(({ session }) => session.snapshot().draft.subject);
+      return [...lost, ...(await hanging).flat()];
     },
     /** Settles when the main process has answered for each letter. */
     keepAgain: (): Promise<unknown> => Promise.all(snapshot().letters.map(({ session }) => session.keepAgain())),

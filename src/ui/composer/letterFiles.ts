@@ -8,7 +8,8 @@ import {
   newAttachmentId,
   refusalFor,
 } from './attachments.ts';
-import type { AttachmentRef, ComingFiles, ComposerDraft, InlinePart, FileBeingRead } from './draft.ts';
+import type { AttachmentRef, ComingFiles, ComposerDraft, FileBeingRead, InlinePart } from './draft.ts';
+import { shownAttachmentName } from '../../shared/compose/attachmentBudget.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { toasts } from '../toast/toasts.ts';
 import { withoutDataPictures } from './model/readiness.ts';
@@ -59,6 +60,11 @@ export function createLetterFiles(ports: LetterFilesPorts) {
     if (others.length < reading.length) read(others, false);
   }
 
+  function forgetSaid(): void {
+    said.clear();
+    say(null);
+  }
+
   /** One after another, each until it is in the letter, refused or removed: one that hangs holds up the rest only until then. */
   async function bring<One extends { name: string }>(files: readonly One[], take: TakeFile<One>): Promise<void> {
     const { isHeld, reading } = snapshot();
@@ -66,7 +72,7 @@ export function createLetterFiles(ports: LetterFilesPorts) {
     if (isOver()) return void toasts.danger(TOO_LATE);
     if (isHeld) return tell(NOT_ATTACHED);
     if (reading.length === 0) said.clear();
-    const added = files.map(({ name }) => ({ id: newAttachmentId(), name }));
+    const added = files.map(({ name }) => ({ id: newAttachmentId(), name: shownAttachmentName(name) }));
     for (const { id } of added) removals.set(id, new AbortController());
     read([...reading, ...added], true);
     for (const [index, { id }] of added.entries()) {
@@ -94,7 +100,10 @@ export function createLetterFiles(ports: LetterFilesPorts) {
   return {
     bring,
 
-    /** It is on its way already, or has left. */
+    /** Which files and pictures did not come along; nothing once that was read. */
+    sayOfFiles: (words: string): void => (words ? tell(words) : forgetSaid()),
+
+    /** For a letter that is on its way already. */
     refuseFiles: async (): Promise<void> => tell(NOT_ATTACHED),
 
     /** A dialog that is merely open holds nothing up. */
@@ -130,6 +139,7 @@ export function createLetterFiles(ports: LetterFilesPorts) {
         removal.abort();
         return end(id);
       }
+      said.clear();
       const { attachments } = snapshot().draft;
       attach(
         attachments.filter((file) => file.id !== id),

@@ -161,6 +161,12 @@ function Review(props: IntentPreviewSheetProps & { state: ReviewState }) {
       title={preview.humanSummary}
       actions={
         <>
+          {isWaiting && !isBusy && (
+            // Beside the buttons, which stay where they are.
+            <p role="status" className="review-wait">
+              Files are still on their way.
+            </p>
+          )}
           <Button look="quiet" disabled={isBusy} onClick={onCancel}>
             Back to editing
           </Button>
@@ -181,7 +187,6 @@ function Review(props: IntentPreviewSheetProps & { state: ReviewState }) {
         }
       />
       {missing && <p role="alert">{missing}</p>}
-      {isWaiting && !isBusy && <p role="status">Files are still on their way.</p>}
       {state.phase === 'confirming' && <p role="status">{STANDINGS.leaving.composer}</p>}
     </Frame>
   );
