@@ -404,6 +404,22 @@ test('what cannot be sent is named, and no word of it is lost', async () => {
   await discard();
 });
 
+test('who wants no motion can close a menu of the letter as often as they open it', async () => {
+  await application.evaluate(`tavren.settings.appearance.setMotionPreference('reduced')`);
+  await application.until(`document.documentElement.dataset.reducedMotion === 'true'`);
+  await write({ subject: 'Ohne Bewegung', text: 'Ruhig' });
+  await application.goTo('Insert template');
+  for (let times = 0; times < 3; times++) {
+    await application.press('Enter');
+    await application.until(`document.activeElement.innerText === 'No saved templates'`);
+    await application.press('Escape');
+    await application.untilFocusOn('Insert template');
+    await application.until(`!document.querySelector('[role=menu]')`, { withinMs: 5000 });
+  }
+  await application.evaluate(`tavren.settings.appearance.setMotionPreference('system')`);
+  await discard();
+});
+
 test('twelve scans that are dropped and sent in one breath leave with their letter, or not at all', async () => {
   const subject = 'Belege für Mai';
   const scans = Array.from({ length: 12 }, (_, at) => file(`Beleg ${at + 1}.pdf`, randomBytes(1_400_000)));
