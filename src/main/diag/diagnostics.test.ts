@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readFileSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
 import { createFakeDesktop } from '../../runtime/fakeDesktop.ts';
@@ -15,7 +15,7 @@ const SAVE = 2;
 function userFolder() {
   const userData = mkdtempSync(join(tmpdir(), 'diagnostics-'));
   mkdirSync(join(userData, 'logs'));
-  writeFileSync(join(userData, 'logs', 'main.log'), 'token=secret\n');
+  writeFileSync(join(userData, 'logs', 'main.log'), `token=secret db=${homedir()}/mail.sqlite\n`);
   return userData;
 }
 
@@ -27,7 +27,7 @@ async function offer(userData: string, button: number) {
   return fake;
 }
 
-test('a copy carries scrubbed logs and never looks at the dumps', async () => {
+test('a copy carries scrubbed logs without the user’s name in a path, and never looks at the dumps', async () => {
   const userData = userFolder();
   writeFileSync(join(userData, 'crashes'), 'no folder');
   const { clipboard } = await offer(userData, COPY);
@@ -37,7 +37,10 @@ test('a copy carries scrubbed logs and never looks at the dumps', async () => {
     format: 'tavren-mail-diagnostics-v1',
     versions: { app: '0.1.0', fakehost: '1.2.3', platform: 'linux' },
     updateState: { unavailable: 'no update check recorded' },
-    logs: { 'engined.log': { unavailable: 'log file does not exist' }, 'main.log': 'token=[scrubbed]\n' },
+    logs: {
+      'engined.log': { unavailable: 'log file does not exist' },
+      'main.log': 'token=[scrubbed] db=~/mail.sqlite\n',
+    },
     crashDumps: [],
   });
 });

@@ -1,5 +1,6 @@
 /** The one document in which a user hands over what the application knows about itself, without mail or secrets. */
 import { lstat, readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { listCrashDumps } from '../crashReporting/crashDumps.ts';
 import { writeFileAtomically } from '../files/atomicWrite.ts';
@@ -28,11 +29,14 @@ export interface DiagnosticsBundleInput {
   includeCrashDumps?: boolean;
 }
 
+/** The engine's first line names its store, which lies below the user's own name. */
+const withoutHome = (text: string): string => text.replaceAll(homedir(), '~');
+
 async function readLog(path: string): Promise<string | { unavailable: string }> {
   try {
     // Without following links: one could make the bundle carry any file.
     if (!(await lstat(path)).isFile()) throw new Error('log path is not a regular file');
-    return scrubDiagnosticText(await readFile(path, 'utf8'));
+    return scrubDiagnosticText(withoutHome(await readFile(path, 'utf8')));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { unavailable: 'log file does not exist' };
     throw error;

@@ -13,4 +13,12 @@ export function decisionTags(line: string): string {
   return facts.map((fact) => `[${fact.replaceAll(/[^a-z0-9]+/gi, '-').slice(0, 32)}]`).join('');
 }
 
-export const logDecision = (line: string): void => console.warn(`[tavren-mail]${decisionTags(line)}`);
+let last = '';
+
+/** Without a connection the Outbox tries the same letter again and again, which is one decision. */
+export function logDecision(line: string): void {
+  const tags = decisionTags(line);
+  const isRepeated = tags === last && tags.includes('[decision-replay]');
+  last = tags;
+  if (!isRepeated) console.warn(`[tavren-mail]${tags}`);
+}

@@ -3,7 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { decisionTags } from './decisionLog.ts';
+import { decisionTags, logDecision } from './decisionLog.ts';
 import { ENGINE_LOG_MAX_PENDING_CHARS, EngineLog } from './engineLog.ts';
 import { installMainLog, installMainLogTee, readMainLogTee } from './mainLog.ts';
 import { scrubDiagnosticText } from './scrubDiagnosticText.ts';
@@ -96,6 +96,18 @@ test('what was decided about a letter is told in tags, without its id, its recip
     '[resend][refused][expired]',
     '[domain-send][outcome-refused]',
   ]);
+});
+
+test('a letter that the Outbox tries again and again is one line, and each answer of the user has its own', () => {
+  const lines: unknown[] = [];
+  const { warn } = console;
+  console.warn = (line: unknown) => void lines.push(line);
+  for (const decision of ['confirm', 'confirm', 'replay', 'replay', 'replay']) {
+    logDecision(`send decision=${decision} rail=native to=1 cc=0 bcc=0`);
+  }
+  console.warn = warn;
+  const [confirm, replay] = ['confirm', 'replay'].map((one) => `[tavren-mail][send][decision-${one}][rail-native]`);
+  assert.deepEqual(lines, [confirm, confirm, replay]);
 });
 
 test('the main log keeps category and error names; the full text stays in memory', () => {
