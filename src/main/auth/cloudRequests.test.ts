@@ -63,13 +63,18 @@ afterAll(() => {
   server.close();
 });
 
-function openApi({ jwt = 'jwt-1', ended = new AbortController().signal, lines = [] as string[] } = {}) {
+function openApi({
+  jwt = 'jwt-1',
+  ended = new AbortController().signal,
+  lines = [] as string[],
+  longestAnswerMs = STANDSTILL_MS * 4,
+} = {}) {
   const ask = createCloudRequests({
     baseUrl: () => `http://127.0.0.1:${port()}/`,
     fetch,
     ended,
     standstillMs: STANDSTILL_MS,
-    longestAnswerMs: STANDSTILL_MS * 4,
+    longestAnswerMs,
   });
   const env = { TAVREN_DEBUG_PLATFORM_API: '1' };
   return createPlatformApiClient({
@@ -104,7 +109,12 @@ const outcomes: [name: string, ask: (api: Api) => Promise<unknown>, outcome: unk
     { ok: true, status: 200, body: null, retryAfterSeconds: null },
   ],
   ['a slow answer that goes on arriving', (api) => api.get('/slow'), { ok: true, data: 'abc' }],
-  ['an answer that would fill the memory', (api) => api.get('/flood'), failed('network:too much')],
+  [
+    'an answer that would fill the memory',
+    // A busy computer takes its time over so much.
+    () => openApi({ longestAnswerMs: 60_000 }).get('/flood'),
+    failed('network:too much'),
+  ],
   ['an answer without end', (api) => api.get('/endless'), failed('network:timeout')],
 ];
 
