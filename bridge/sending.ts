@@ -47,6 +47,8 @@ interface IntentRequest {
   source: string;
   /** Epoch milliseconds after which the dialog closes itself. */
   deadline?: number;
+  /** Nobody has just asked for it. It waits for a pause, takes no key of somebody who types, and is "busy" beside another one. */
+  isUnexpected?: boolean;
 }
 
 export type ConfirmIntentRequest =

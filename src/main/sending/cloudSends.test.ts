@@ -90,6 +90,7 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     },
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
+    untilPause: async () => {},
     findSession: async () => {},
     sendThroughCloud: createMailSend(post.api, () => true),
     outbox,

@@ -33,6 +33,7 @@ export interface ConfirmOptions {
   deadline?: number;
   /** Withdraws the question. */
   signal?: AbortSignal;
+  isUnexpected?: boolean;
 }
 
 export interface ConfirmIntentDeps {
@@ -51,7 +52,9 @@ export interface ConfirmIntentDeps {
   stagedFiles: CloudLetterFiles;
   /** True only when the user chose the confirm button, "busy" when another dialog was open and they were not asked. */
   confirm(prompt: SendConfirmPrompt, options: ConfirmOptions): Promise<boolean | 'busy'>;
-  inform(prompt: SendConfirmPrompt): Promise<void>;
+  inform(prompt: SendConfirmPrompt, isUnexpected: boolean): Promise<void>;
+  /** Resolves when nobody is typing. */
+  untilPause?(signal: AbortSignal): Promise<void>;
   /** Whether the draft was sent or discarded. */
   hasEnded?(accountId: string, draftId: string): boolean;
   /** Whether it may have left on a way of which no mail server knows. Then nobody is asked. */
@@ -74,6 +77,7 @@ const QUESTION = z.object({
   operationId: z.string().min(1),
   /** In epoch milliseconds. */
   deadline: z.number().optional(),
+  isUnexpected: z.boolean().default(false),
 });
 
 const NATIVE = letterName.extend({
@@ -250,7 +254,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     if (!isOneOf(RAILS, rail)) return { ok: false, reason: 'unsupported_rail' };
     const { data: question } = QUESTION.safeParse(fields);
     if (!question) return { ok: false, reason: 'bad_request' };
-    const { source, operationId, deadline } = question;
+    const { source, operationId, deadline, isUnexpected } = question;
     const isOwnRequest = deps.allowAssistantSource === true;
     const isAdmitted =
       (source === 'calendar') === (rail === 'calendar_write') &&
@@ -268,7 +272,7 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     if (!reading.ok) {
       const { reason, notice } = reading;
       // Beside an open question it would only be in the way; the page is told in any case.
-      if (notice) await serializer.tryRun(() => deps.inform(notice)).catch(() => {});
+      if (notice) await serializer.tryRun(() => deps.inform(notice, isUnexpected)).catch(() => {});
       return { ok: false, reason };
     }
     const { bind, prompt, counts, confirmed } = reading.asked;
@@ -300,10 +304,16 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
       // Much may have happened while other questions were answered.
       if (signal?.aborted || !isWanted() || (letter && deps.hasEnded?.(letter.accountId, letter.draftId)))
         return undefined;
-      return deps.confirm(prompt, { ...(deadline !== undefined && { deadline }), ...(signal && { signal }) });
+      return deps.confirm(prompt, {
+        ...(deadline !== undefined && { deadline }),
+        ...(signal && { signal }),
+        ...(isUnexpected && { isUnexpected }),
+      });
     };
-    // What the user has begun waits for its turn, and an agent asks again.
-    const asked = isOwnRequest ? serializer.tryRun(askUser) : serializer.runInTurn(operationId, askUser);
+    if (isUnexpected) await deps.untilPause?.(signal ?? new AbortController().signal);
+    // What the user has begun waits for its turn, and whoever else asks does so again.
+    const asked =
+      isOwnRequest || isUnexpected ? serializer.tryRun(askUser) : serializer.runInTurn(operationId, askUser);
     const box = await asked.catch(() => undefined);
     if (!box?.ran || box.value === 'busy') {
       const reason = box ? 'busy' : 'dialog_failed';

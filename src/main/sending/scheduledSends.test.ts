@@ -62,6 +62,7 @@ function setUp(answers: Partial<Record<ClientCommand['command'], Answer>> = {}) 
     },
     fillStagedFiles: async (text) => text,
     stagedFiles: NO_FILES,
+    untilPause: async () => {},
     findSession: async () => {},
     sendThroughCloud: async () => assert.fail(),
     outbox: { keepLeaving() {}, noteTouched() {}, settle() {} },

@@ -21,7 +21,7 @@ type Execute = (task: MailTaskWire) => Promise<string | null | undefined>;
 /** A mail engine that answers with what `execute` says: an error, or nothing for a yes. */
 function setUp(execute: Execute = async () => null) {
   const frames: MailTaskWire[] = [];
-  const boxes: { detail?: string; deadlineMs?: number }[] = [];
+  const boxes: { detail?: string; deadlineMs?: number | undefined; isUnexpected?: boolean | undefined }[] = [];
   const { window, emitFromPage } = createFakeWindow();
   const ended: string[] = [];
   const touched: string[] = [];
@@ -30,6 +30,7 @@ function setUp(execute: Execute = async () => null) {
     response: 1,
     hasRecord: false,
     isDialogOpen: false,
+    pause: undefined as Promise<void> | undefined,
     whileAsked: undefined as (() => Promise<void>) | undefined,
   };
   const handlers = new Map<string, (event: unknown, request: unknown) => unknown>();
@@ -49,14 +50,15 @@ function setUp(execute: Execute = async () => null) {
     },
     hasAccount: (accountId) => accountId === 'acc:a',
     describeAccount: (accountId) => accountId,
-    async showBox({ detail, buttons, defaultId, cancelId, signal }, deadlineMs) {
+    async showBox({ detail, buttons, defaultId, cancelId, signal, isUnexpected }, deadlineMs) {
       assert.deepEqual([buttons[0], defaultId, cancelId], ['Cancel', 0, 0]);
-      boxes.push({ detail, deadlineMs });
+      boxes.push({ detail, deadlineMs, isUnexpected });
       await engine.whileAsked?.();
       if (signal?.aborted) return { response: cancelId, checkboxChecked: false };
       if (engine.isDialogOpen) return { response: cancelId, checkboxChecked: false, isUnasked: true };
       return { response: engine.response, checkboxChecked: false };
     },
+    untilPause: async () => void (await engine.pause),
     fillStagedFiles: async (text) => text,
     stagedFiles: NO_FILES,
     findSession: async () => {},
@@ -118,6 +120,22 @@ test('a letter that was discarded under its question does not leave, and no file
   await confirm('d', { rfc822 });
   assert.match(boxes.at(-1)!.detail!, /^To: bob@two\.test \(Bob\], carl@far\.test \[Carl\)$/m);
   assert.match(boxes.at(-1)!.detail!, /^Attachments \(1.*\(unnamed file\)$/m);
+});
+
+test('a question that nobody has just asked for waits for a pause, and is none where another one is open', async () => {
+  const { confirm, engine, boxes } = setUp();
+  const pause = Promise.withResolvers<void>();
+  engine.pause = pause.promise;
+  const asked = confirm('d', { isUnexpected: true });
+  await confirm('e', { operationId: 'asked for' });
+  assert.deepEqual(
+    boxes.map(({ isUnexpected }) => isUnexpected),
+    [false],
+  );
+  engine.isDialogOpen = true;
+  pause.resolve();
+  assert.equal(await asked, 'busy');
+  assert.equal(boxes.at(-1)!.isUnexpected, true);
 });
 
 test('an agent’s letter leaves once, with a yes that was asked for while nothing else was', async () => {

@@ -9,7 +9,6 @@ import { letterCause } from '../../engine/failures.ts';
 import type { LongText } from '../../engine/longText.ts';
 import { buildSaveDraftTask, executeTaskCommand } from '../../engine/tasks.ts';
 import type { AgentSource, SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
-import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -53,6 +52,8 @@ export interface SendingPorts {
   invitesGuests?: ConfirmIntentDeps['invitesGuests'];
   countUnlistedGuests?: ConfirmIntentDeps['countUnlistedGuests'];
   showBox: ShowAbortableBox;
+  /** Resolves when nobody is typing. */
+  untilPause(signal: AbortSignal): Promise<void>;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<string | LongText | null>;
   stagedFiles: CloudLetterFiles;
@@ -111,17 +112,15 @@ export function createSending(ports: SendingPorts) {
   const underWay = new Set<Promise<unknown>>();
   const engine = () => (supervisor.status().phase === 'running' ? supervisor : null);
 
-  function ask(
+  async function confirm(
     { confirmLabel = 'Send', ...texts }: SendConfirmPrompt,
-    { deadline, signal }: ConfirmOptions = {},
-    surprise: Pick<MessageBoxOptions, 'isUnexpected'> = {},
-  ): Promise<MessageBoxResult> {
+    { deadline, signal, isUnexpected = false }: ConfirmOptions = {},
+  ): Promise<boolean | 'busy'> {
     const buttons = ['Cancel', confirmLabel];
-    const question = { type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0 } as const;
-    return showBox({ ...question, ...surprise, ...(signal && { signal }) }, deadline);
+    const question = { type: 'question', ...texts, buttons, defaultId: 0, cancelId: 0, isUnexpected } as const;
+    const { response, isUnasked } = await showBox({ ...question, ...(signal && { signal }) }, deadline);
+    return isUnasked ? 'busy' : response === 1;
   }
-  const confirm = async (prompt: SendConfirmPrompt, options?: ConfirmOptions) =>
-    (await ask(prompt, options)).response === 1;
 
   const audit = (line: string) => logDecision(`send ${line}`);
   const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles, audit };
@@ -143,10 +142,12 @@ export function createSending(ports: SendingPorts) {
     invitesGuests: ports.invitesGuests,
     countUnlistedGuests: ports.countUnlistedGuests,
     confirm,
+    untilPause: ports.untilPause,
     hasEnded: (accountId, draftId) => hasEnded(letters.stateOf(accountId, draftId)),
     isUnanswered: (accountId, draftId) => letters.stateOf(accountId, draftId) === 'unanswered',
-    async inform({ title, message, detail }) {
-      await showBox({ type: 'info', title, message, detail, buttons: ['OK'], defaultId: 0, cancelId: 0 });
+    async inform({ title, message, detail }, isUnexpected) {
+      const buttons = ['OK'];
+      await showBox({ type: 'info', title, message, detail, buttons, defaultId: 0, cancelId: 0, isUnexpected });
     },
   });
   /** Also while its window can still take it back: the words that leave are not the agent's. */
@@ -157,10 +158,7 @@ export function createSending(ports: SendingPorts) {
     allowAssistantSource: true,
     // What looks like the mark of a file in an agent's letter is text.
     fillStagedFiles: async (rfc822) => rfc822,
-    async confirm(prompt, options) {
-      const { response, isUnasked } = await ask(prompt, options, { isUnexpected: true });
-      return isUnasked ? 'busy' : response === 1;
-    },
+    confirm: (prompt, options) => confirm(prompt, { ...options, isUnexpected: true }),
     hasEnded: isTaken,
     async inform() {
       // The agent hears of it.
@@ -267,7 +265,7 @@ export function createSending(ports: SendingPorts) {
         saved,
         letters,
         readJournal,
-        confirm,
+        confirm: async (prompt) => (await confirm(prompt)) === true,
         serializer,
         port: engine,
         nextRequestId: () => supervisor.nextRequestId(),

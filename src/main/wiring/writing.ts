@@ -100,6 +100,7 @@ export function wireWriting(app: Mail) {
     invitesGuests: app.calendars.invitesGuests,
     countUnlistedGuests: app.calendars.countUnlistedGuests,
     showBox: app.showBox,
+    untilPause: desktop.dialogs.untilPause,
     fillStagedFiles: stagedFiles.fill,
     stagedFiles,
     findSession: app.cloud.findSession,

@@ -123,30 +123,59 @@ export const DIALOG_STYLE = `
   }
 `;
 
-/** Runs in each document that the dialog's window shows on its way. */
+/** Runs in the document of the dialog before anything is drawn there. */
 export function tellEarlyKeys() {
   window.addEventListener(
     'keydown',
     ({ key, ctrlKey, metaKey, altKey }) => {
-      if (document.activeElement !== document.body && document.activeElement !== null) return;
+      if (document.body?.firstElementChild) return;
       if (!ctrlKey && !metaKey && !altKey) __tavrenDialogPost(JSON.stringify({ kind: 'early', key }));
     },
     true,
   );
 }
 
-/** Of the document that a new window has begun with. Escape may have stopped it. */
-export function loadedTitle(): Promise<string> {
+/** Whether the window is still in the empty document that it begins with, as soon as that can be drawn into. */
+export function isEmptyThere(): Promise<boolean> {
   return new Promise((done) => {
-    const tell = () => done(document.title);
-    if (document.readyState === 'complete') return tell();
-    window.addEventListener('load', tell);
-    setTimeout(tell, 300);
+    const look = () => {
+      if (document.body) done(document.URL === 'about:blank');
+      else setTimeout(look);
+    };
+    look();
   });
 }
 
-export function prepareDialog(style: string, isDark: boolean, deafMs: number, zoom: number, keyOf: typeof commandKey) {
+/** Nothing is painted in the document that a window begins with until somebody writes it. That ends its listeners. */
+export function openDocument() {
+  document.open();
+  document.write('<body>');
+  document.close();
+}
+
+/** Until then the page measures itself by a window of another size. */
+export function untilSized(): Promise<void> {
+  const endAt = performance.now() + 300;
+  return new Promise((done) => {
+    const look = () => {
+      const isSized = innerWidth <= outerWidth && innerHeight <= outerHeight;
+      if (isSized || performance.now() > endAt) done();
+      else setTimeout(look, 4);
+    };
+    look();
+  });
+}
+
+export function prepareDialog(
+  title: string,
+  style: string,
+  isDark: boolean,
+  deafMs: number,
+  zoom: number,
+  keyOf: typeof commandKey,
+) {
   let readyAt = performance.now() + deafMs;
+  document.title = title;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(style);
   document.adoptedStyleSheets = [sheet];
@@ -278,9 +307,7 @@ export function drawMessageBox(view: MessageBoxView) {
     }
     if (timeStamp - lastKeyAt > NEXT_LETTER_MS) undecided = [];
     lastKeyAt = timeStamp;
-    // Where Tab would have led there, nobody here knows.
-    if (key === 'Tab') undecided.push(' ');
-    else if (key.length === 1 || key === 'Enter' || key === 'Backspace') undecided.push(key);
+    undecided.push(key);
     if (timeStamp >= meantElsewhereUntil) return false;
     for (const typed of undecided.splice(0)) tell({ kind: 'typed', key: typed });
     return true;

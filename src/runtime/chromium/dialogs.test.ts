@@ -223,6 +223,23 @@ test('who is typing loses no word to a question that they have not asked for, an
   assert.equal((await asked).response, 0);
 });
 
+test('whoever types while such a question opens loses no key', async () => {
+  const words = 'the quick brown fox jumps over a lazy dog and swims home to its den by dusk ';
+  const field = `document.querySelector('textarea')`;
+  for (const pauseMs of [250, 310, 370, 430]) {
+    await inFront('Below');
+    await window.contents.runScript(`document.body.innerHTML = '<textarea></textarea>'; ${field}.focus()`);
+    const typed = xdotool('type', '--delay', '40', words);
+    await sleep(pauseMs);
+    const answer = surprise('Through it', 1);
+    await typed;
+    await inFront('Through it');
+    await until('every key has arrived', async () => (await window.contents.runScript(`${field}.value`)) === words);
+    await sleep(1000);
+    await answerWith('Escape', answer);
+  }
+});
+
 test('what is typed as soon as a file’s name was asked for begins that name, and acts on nothing below', async () => {
   await inFront('Below');
   await window.contents.runScript('document.body.innerHTML = ""; seen.length = 0');

@@ -16,8 +16,10 @@ import {
   drawMessageBox,
   prepareDialog,
   FILE_STYLE,
-  loadedTitle,
+  isEmptyThere,
+  openDocument,
   tellEarlyKeys,
+  untilSized,
   type DialogMessage,
   type FileBoxView,
   type MessageBoxView,
@@ -222,7 +224,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     use,
   }: DialogWindow<Answer>) {
     const windows = await ports.open();
-    const inUse = windows.all().find((window) => window.isFocused());
+    const focused = () => windows.all().find((window) => window.isFocused());
+    let inUse = focused();
     const isFrontOurs = !isUnexpected || inUse !== undefined;
     const below = parent && !parent.isDestroyed() ? parent.bounds() : undefined;
     const display = areaAround(
@@ -233,16 +236,19 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const backgroundColor = isDark ? '#18181b' : '#ffffff';
     const browser = windows.browser;
     let showInFront = () => {};
-    const earlyKeys: string[] = [];
-    let takeKey = (key: string): void => {
-      earlyKeys.push(key);
+    const writeOn = (key: string): void => {
+      const written = inUse && windows.pageOf(inUse)?.shell('write', key);
+      written?.catch(() => {});
     };
+    const earlyKeys: string[] = [];
+    // Whoever has not asked for it types on in their field.
+    let takeKey = isUnexpected ? writeOn : (key: string): void => void earlyKeys.push(key);
     // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
     // notice that the user turns to it, nor what is typed for the dialog.
     const page = parent && windows.pageOf(parent)?.session();
     const ignoreInput = (ignore: boolean) => page?.tell('Input.setIgnoreInputEvents', { ignore });
     const cover = () => {
-      if (!takesWords) ignoreInput(true);
+      if (!takesWords && !isUnexpected) ignoreInput(true);
       return (
         parent &&
         windows.cover(parent, (key) => {
@@ -282,7 +288,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       }
       showInFront();
     };
-    uncover ??= cover();
+    inUse = focused() ?? inUse;
     let clicked: ScreenPlace | undefined;
     session.on('Runtime.bindingCalled', ({ payload }) => {
       const message = JSON.parse(payload) as DialogMessage;
@@ -292,24 +298,23 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       // In one go: the window may have the keyboard already, and takes no key as long as it is paused.
       session.tell('Runtime.enable');
       session.tell('Runtime.addBinding', { name: '__tavrenDialogPost' });
-      if (takesWords) {
-        const source = callSource(tellEarlyKeys);
-        session.tell('Page.enable');
-        session.tell('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
-      }
+      session.tell('Page.enable');
+      const source = takesWords || isUnexpected ? callSource(tellEarlyKeys) : '';
+      if (source) session.tell('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
       session.tell('Runtime.runIfWaitingForDebugger');
       const windowId = await windows.windowOf(target);
       await browser.send('Browser.setWindowBounds', {
         windowId,
         bounds: { ...size, ...(position ? { left: position.x, top: position.y } : {}) },
       });
-      // Between two documents keys get lost.
-      const isPageThere = takesWords && (await evaluate(session, callSource(loadedTitle)).catch(() => '')) === title;
-      if (!isPageThere) await openPage(session, startPage('dialog', { title, backgroundColor }));
+      // The browser's first window has a start page.
+      const isEmpty = await evaluate(session, callSource(isEmptyThere)).catch(() => false);
+      if (isEmpty) await evaluate(session, `${callSource(openDocument)}; ${source}; ${callSource(untilSized)}`);
+      else await openPage(session, startPage('dialog', { title, backgroundColor }));
       const draw = (source: string) => evaluate(session, source);
       // A reload key that the dialog did not see empties it, and nobody could answer any more.
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
-      const preparation = callSource(prepareDialog, DIALOG_STYLE + style, isDark, deafMs, zoom, commandKey);
+      const preparation = callSource(prepareDialog, title, DIALOG_STYLE + style, isDark, deafMs, zoom, commandKey);
       await draw(`${callSource(leaveKeysToInputMethod)}; ${preparation}`);
       const dialog: OpenDialog = {
         session,
@@ -320,8 +325,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
             const message = JSON.parse(payload) as DialogMessage;
             clicked = message.clicked;
             if (message.kind !== 'typed') return listener(message);
-            const written = inUse && windows.pageOf(inUse)?.shell('write', message.key);
-            return void written?.catch(() => {});
+            return writeOn(message.key);
           }),
         onEarlyKey(listener) {
           takeKey = listener;
@@ -337,6 +341,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         },
       };
       const answer = use(dialog);
+      uncover ??= cover();
       // Over another program the desktop decides whether it comes in front, or only asks for attention.
       if (isFrontOurs) showInFront();
       ignoreInput(false);

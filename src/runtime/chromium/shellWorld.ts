@@ -324,8 +324,11 @@ export function installShell(makeMenuView: typeof createMenuView, keyOf: typeof 
     },
     write(key) {
       if (key === 'Backspace') document.execCommand('delete');
-      else if (key !== 'Enter') document.execCommand('insertText', false, key);
-      else if (!(document.activeElement instanceof HTMLInputElement)) document.execCommand('insertParagraph');
+      else if (key.length === 1) document.execCommand('insertText', false, key);
+      // Where Tab would have led, nobody here knows.
+      else if (key === 'Tab') document.execCommand('insertText', false, ' ');
+      else if (key === 'Enter' && !(document.activeElement instanceof HTMLInputElement))
+        document.execCommand('insertParagraph');
     },
     selectWord() {
       const selection = window.getSelection();

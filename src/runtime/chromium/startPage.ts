@@ -29,9 +29,16 @@ export function startFile(folder: string, token: string, look: StartLook): strin
   return `${pathToFileURL(file).href}?start=${token}`;
 }
 
+/**
+ * For a window that stays in the empty document with which it begins: the browser can show nothing of what lies there.
+ * A window may have the keyboard before its first page is there, and between two documents keys get lost.
+ */
+export const noPage = (token: string): string =>
+  `data:application/octet-stream;charset=utf-8,%3C!--?${encodeURIComponent(`${token}-->`)}`;
+
 /** Undefined for every other address. */
 export function startTokenOf(url: string): string | undefined {
-  return /^(?:data:text\/html;charset=utf-8,(?:%3C|<)!--\?|file:.*\/start\.html\?start=)([\w-]+?)(?:--|$)/i.exec(
+  return /^(?:data:(?:text\/html|application\/octet-stream);charset=utf-8,(?:%3C|<)!--\?|file:.*\/start\.html\?start=)([\w-]+?)(?:--|$)/i.exec(
     url,
   )?.[1];
 }

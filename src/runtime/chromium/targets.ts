@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Display } from '../desktop.ts';
 import { CannotShowWindowsError, type Browser, type FirstWindow } from './browser.ts';
 import type { Json, Session } from './devtools.ts';
-import { startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
+import { noPage, startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
 
 /** An open page. */
 export interface Target {
@@ -15,7 +15,7 @@ export interface Target {
 export interface Place extends StartLook {
   size: { width: number; height: number };
   position?: { x: number; y: number } | undefined;
-  /** Where the start page of a window lies whose own page comes from a file. */
+  /** Where the start page of a window lies whose own page comes from a file. Without one a visible window begins empty. */
   startFolder?: string;
 }
 
@@ -99,15 +99,18 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
   }
 
   /** The target that shows the address given to `ask`, once it has attached. */
-  async function nextTarget(place: Place, ask: (url: string) => Promise<unknown>): Promise<Target> {
+  async function nextTarget(
+    place: Place,
+    ask: (url: string) => Promise<unknown>,
+    addressOf: (token: string, place: Place) => string = startPage,
+  ): Promise<Target> {
     const token = randomUUID();
     const { promise, resolve, reject } = Promise.withResolvers<Target>();
     const timer = setTimeout(() => reject(new Error('The browser opened no window')), OPEN_TIMEOUT_MS);
     opening.set(token, resolve);
     try {
-      const url = place.startFolder ? startFile(place.startFolder, token, place) : startPage(token, place);
       // Together: a browser that is stuck answers neither.
-      const [target] = await Promise.all([promise, ask(url)]);
+      const [target] = await Promise.all([promise, ask(addressOf(token, place))]);
       return target;
     } finally {
       clearTimeout(timer);
@@ -120,11 +123,13 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     const ready = spare?.session.isClosed ? undefined : spare;
     spare = undefined;
     if (ready) return ready;
-    return nextTarget(place, async (url) => {
+    const open = async (url: string) => {
       if (!ports.isHeadless) return browser.openAppWindow([`--app=${url}`, ...placeSwitches(place)]);
       const { x: left, y: top } = place.position ?? {};
       return connection.browser.send('Target.createTarget', { url, newWindow: true, ...place.size, left, top });
-    });
+    };
+    const { startFolder } = place;
+    return nextTarget(place, open, startFolder ? (token) => startFile(startFolder, token, place) : noPage);
   }
 
   /** The browser's window around a page. */

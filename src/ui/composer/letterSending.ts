@@ -72,9 +72,9 @@ export function createLetterSending(ports: LetterSendingPorts) {
     windowMs: undoWindowMs,
     turn: () => (controller.hasConsent() ? undefined : turnToAsk()),
     marks,
-    async send() {
+    async send(isByItself) {
       showReview();
-      await send(session.letter());
+      await send(session.letter(), isByItself);
       // The user was asked anew, and said no.
       if (snapshot().phase === 'previewing') backToEditing();
     },
@@ -146,10 +146,10 @@ export function createLetterSending(ports: LetterSendingPorts) {
     if (next !== known.line) handOver.set({ state: 'saved', line: next });
   }
 
-  const send = (draft: ComposerDraft) =>
+  const send = (draft: ComposerDraft, isUnexpected = false) =>
     session.sendBy(async () => {
       const { accountId } = session.snapshot();
-      const { phase } = await controller.confirm(draft);
+      const { phase } = await controller.confirm(draft, isUnexpected);
       if (phase === 'sent') rememberSender(accountId, draft.fromAddress);
       return phase === 'sent';
     });

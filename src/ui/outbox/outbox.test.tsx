@@ -262,7 +262,7 @@ test('each letter that needs its writer is counted, and once', () => {
     messageIdHeader: '<m>',
     submittedAt: '',
   }));
-  assert.deepEqual(countLetters(letters, unanswered), { count: 1, failed: 0, uncertain: 3, changed: 1 });
+  assert.deepEqual(countLetters(letters, unanswered), { count: 1, failed: 0, uncertain: 3, changed: 1, cancelled: 1 });
 });
 
 test('a letter says what held it up and what happens next, and promises nothing', () => {

@@ -82,22 +82,32 @@ export function journalRecordBlocksReplay(item: OutboxItem, journal: ListUnfiled
 }
 
 /** A clicked retry and the timer never take the same letter. */
-const underWay = new Set<string>();
+const underWay = new Map<string, Promise<ReplayOutcome>>();
 
-export async function replayItem(bridge: ReplayerBridge, { id }: Pick<OutboxItem, 'id'>): Promise<ReplayOutcome> {
-  if (underWay.has(id)) return 'retry';
-  underWay.add(id);
-  try {
+/** `isUnexpected` when nobody has just asked for it. */
+export async function replayItem(
+  bridge: ReplayerBridge,
+  { id }: Pick<OutboxItem, 'id'>,
+  isUnexpected = false,
+): Promise<ReplayOutcome> {
+  const present = underWay.get(id);
+  // The timer's question may still wait for a pause. Whoever clicks has it next.
+  if (present) return isUnexpected ? 'retry' : present;
+  const next = (async () => {
     // The user may have discarded it, or sent it by hand.
     const item = (await bridge.live.outboxList()).find((one) => one.id === id);
-    return item?.status === 'queued' ? await replay(bridge, item) : 'cancelled';
+    return item?.status === 'queued' ? replay(bridge, item, isUnexpected) : 'cancelled';
+  })();
+  underWay.set(id, next);
+  try {
+    return await next;
   } finally {
     underWay.delete(id);
     tellOutboxChanged();
   }
 }
 
-async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayOutcome> {
+async function replay(bridge: ReplayerBridge, item: OutboxItem, isUnexpected: boolean): Promise<ReplayOutcome> {
   const { id, rail, accountId, draftId } = item;
   // Whether it has arrived only its writer can find out.
   if (rail === 'resend') return 'uncertain';
@@ -131,7 +141,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem): Promise<ReplayO
 
   const letter = rail === 'native' ? nativeLetterOf(item) : { rail, send: {} };
   const answer = await bridge
-    .confirmIntent({ source: 'outbox', operationId: id, ...letter })
+    .confirmIntent({ source: 'outbox', operationId: id, ...letter, ...(isUnexpected && { isUnexpected }) })
     .catch(() => ({ ok: false, reason: 'unanswered' }) as const);
   if (!answer.ok) {
     const { fate, cause } = outcomeOfQuestion(answer.reason);
@@ -198,7 +208,7 @@ const nativeLetterOf = ({ accountId, draftId, fromIdentity }: OutboxItem) => ({
 const waitsForCloud = ({ rail, error = '' }: OutboxItem) =>
   rail === 'platform' && (error === SIGNED_OUT || error.startsWith('network:'));
 
-/** One after another. Rejects when the outbox can't be read: nothing is sent from what nobody can see. */
+/** One after another, by themselves or, without `respectBackoff`, since somebody asked for it. Rejects when the outbox can't be read: nothing is sent from what nobody can see. */
 export async function drainOutbox(
   bridge: ReplayerBridge,
   { respectBackoff = true, isCloudBack = false }: { respectBackoff?: boolean; isCloudBack?: boolean } = {},
@@ -216,7 +226,7 @@ export async function drainOutbox(
       outcomes.push('failed');
       continue;
     }
-    const outcome = await replayItem(bridge, item);
+    const outcome = await replayItem(bridge, item, respectBackoff);
     outcomes.push(outcome);
     if (outcome !== 'failed') continue;
     const failed = (await bridge.live.outboxList()).find((one) => one.id === id);

@@ -17,11 +17,20 @@ export interface OutboxCountState {
   uncertain: number | null;
   /** Written on after they were confirmed: they don't leave as they were. */
   changed: number | null;
+  /** Their writer was asked again, and said no. */
+  cancelled: number | null;
   /** The last look failed: these are the numbers of an earlier one. */
   stale: boolean;
 }
 
-const UNREAD: OutboxCountState = { count: null, failed: null, uncertain: null, changed: null, stale: false };
+const UNREAD: OutboxCountState = {
+  count: null,
+  failed: null,
+  uncertain: null,
+  changed: null,
+  cancelled: null,
+  stale: false,
+};
 
 export const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId' | 'draftId'>): string =>
   `${accountId}\0${draftId}`;
@@ -30,9 +39,9 @@ export const keyOf = ({ accountId, draftId }: Pick<UncertainSendItem, 'accountId
 export function countLetters(items: readonly OutboxItem[], unanswered: readonly UncertainSendItem[]) {
   const handedOver = new Set(unanswered.map(keyOf));
   const others = items.filter((item) => !handedOver.has(keyOf(item)));
-  const { waiting, failed, uncertain } = splitOutboxCounts(others);
+  const { waiting, failed, uncertain, held } = splitOutboxCounts(others);
   const changed = others.filter(({ status, error }) => status === 'held' && isOutdated(error)).length;
-  return { count: waiting, failed, uncertain: uncertain + handedOver.size, changed };
+  return { count: waiting, failed, uncertain: uncertain + handedOver.size, changed, cancelled: held - changed };
 }
 
 function createCounts() {

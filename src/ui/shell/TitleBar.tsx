@@ -41,14 +41,17 @@ export interface TitleBarProps {
   outboxUncertainCount?: number;
   /** Sends that were held back because their draft was written on. */
   outboxChangedCount?: number;
+  /** Sends that their writer has cancelled when asked again. */
+  outboxCancelledCount?: number;
 }
 
 const ASK_ANYTHING = 'Search or do anything';
 
 export function TitleBar(props: TitleBarProps) {
   const { platform, layer, assistantOpen, unread, onOpenCommandBar, onToggleLayer, onToggleAssistant } = props;
-  const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0, outboxChangedCount = 0 } = props;
-  const outboxCounts = [outboxCount, outboxFailedCount, outboxUncertainCount, outboxChangedCount] as const;
+  const { outboxCount = 0, outboxFailedCount = 0, outboxUncertainCount = 0 } = props;
+  const { outboxChangedCount = 0, outboxCancelledCount = 0 } = props;
+  const unsentCounts = [outboxFailedCount, outboxUncertainCount, outboxChangedCount, outboxCancelledCount] as const;
   const { onOpenOutbox } = props;
   const modifier = modKey(platform);
   return (
@@ -99,9 +102,9 @@ export function TitleBar(props: TitleBarProps) {
           <span className="title-bar-outbox">
             <IconButton
               icon="outbox"
-              label={outboxButtonLabel(...outboxCounts)}
-              data-tooltip={outboxButtonTitle(...outboxCounts)}
-              data-calls={outboxFailedCount + outboxUncertainCount + outboxChangedCount > 0 || undefined}
+              label={outboxButtonLabel(outboxCount, ...unsentCounts)}
+              data-tooltip={outboxButtonTitle(outboxCount, ...unsentCounts)}
+              data-calls={unsentCounts.some((count) => count > 0) || undefined}
               onClick={onOpenOutbox}
             />
             {outboxCount === null ? (

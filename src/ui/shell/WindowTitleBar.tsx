@@ -61,6 +61,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
         outboxFailedCount={outbox.failed ?? 0}
         outboxUncertainCount={outbox.uncertain ?? 0}
         outboxChangedCount={outbox.changed ?? 0}
+        outboxCancelledCount={outbox.cancelled ?? 0}
       />
     </ShellConnectionStatusProvider>
   );

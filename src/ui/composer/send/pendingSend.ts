@@ -16,8 +16,8 @@ export type PendingSendState =
 export type ArmInput = Pick<PendingSendRecord, 'id' | 'accountId' | 'to' | 'subject'> & { savedToDrafts: boolean };
 
 export interface PendingSendPorts {
-  /** Should it throw, nobody knows how far the letter came. */
-  send(): Promise<void>;
+  /** Should it throw, nobody knows how far the letter came. `isByItself` when its time is over, and nobody has pressed anything. */
+  send(isByItself: boolean): Promise<void>;
   /** Zero for no undo. */
   windowMs(): number;
   /** While the letter has to wait although its time is over: the yes to it has expired, and this is no moment to ask. */
@@ -44,7 +44,7 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
   const remainingMs = () =>
     snapshot().phase === 'pending' ? Math.min(lengthMs, Math.max(0, dueMs - performance.now())) : 0;
 
-  async function fire(): Promise<void> {
+  async function leave(isByItself: boolean): Promise<void> {
     const state = snapshot();
     if (state.phase !== 'pending') return;
     clearInterval(timer);
@@ -53,7 +53,7 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
     // Before the send begins: whoever finds the mark after a crash must not call the letter unsent.
     await marks.keepPendingSend(record).catch(() => {});
     try {
-      await send();
+      await send(isByItself);
     } catch (error) {
       onSendError(error);
     }
@@ -74,7 +74,7 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
       // It was taken back meanwhile, or sent by hand.
       if (now.phase !== 'pending' || now.record !== record) return;
     }
-    await fire();
+    await leave(true);
   }
 
   return {
@@ -82,7 +82,7 @@ export function createPendingSend({ send, windowMs, turn, marks, onSendError }: 
     subscribe,
     isEnabled: () => windowMs() > 0,
     remainingMs,
-    fire,
+    fire: () => leave(false),
 
     /** False when the letter can't be held: it is already, here or elsewhere, or it was sent. */
     async arm({ savedToDrafts, ...letter }: ArmInput): Promise<boolean> {

@@ -79,6 +79,9 @@ export interface SendControllerDeps {
   onState?: (state: SendGateState) => void;
 }
 
+/** While somebody answers another question. */
+const ASK_AGAIN_MS = 2000;
+
 type Review = Extract<SendGateState, { phase: 'previewing' }>;
 
 interface Consent {
@@ -126,8 +129,8 @@ export class ComposerSendController {
     return this.#set({ phase: 'rejected', reason });
   }
 
-  /** The one guarded send of an open review. */
-  async confirm(draft: ComposerDraft): Promise<SendGateState> {
+  /** The one guarded send of an open review. `isUnexpected` when nobody has just asked for it. */
+  async confirm(draft: ComposerDraft, isUnexpected = false): Promise<SendGateState> {
     const review = this.#state;
     if (review.phase !== 'previewing' || review.sendAt !== undefined || review.isAsking) return review;
     const { operationId } = review;
@@ -137,11 +140,11 @@ export class ComposerSendController {
     // Before anything is waited for: a second click finds it so.
     this.#set({ ...review, isAsking: true });
     const held = await this.#takeHeld(letter, operationId);
-    const consent = held ?? (await this.#ask(review, letter));
+    const consent = held ?? (await this.#ask(review, letter, isUnexpected));
     if (!consent) return this.#state;
     this.#set({ phase: 'confirming', preview: review.preview, operationId });
     try {
-      return await this.#spend(draft, consent, held !== undefined);
+      return await this.#spend(draft, consent, held !== undefined, isUnexpected);
     } catch {
       // Nobody knows how far it came.
       return this.reject({ fate: 'uncertain', cause: 'post_transport_uncertain' });
@@ -255,13 +258,25 @@ export class ComposerSendController {
   }
 
   /** Undefined when the user said no, or could not be asked: the state says which. */
-  async #ask(review: Review, letter: Letter): Promise<Consent | undefined> {
+  async #ask(review: Review, letter: Letter, isUnexpected = false): Promise<Consent | undefined> {
     const { operationId, sendAt } = review;
     this.#set({ ...review, isAsking: true });
-    const request = { source: 'composer', operationId, ...letter, ...(sendAt !== undefined && { sendAt }) };
-    const answer = await this.#deps.bridge
-      .confirmIntent(request)
-      .catch((): ConfirmIntentResponse => ({ ok: false, reason: 'dialog_failed' }));
+    const request = {
+      source: 'composer',
+      operationId,
+      ...letter,
+      ...(sendAt !== undefined && { sendAt }),
+      ...(isUnexpected && { isUnexpected }),
+    };
+    const ask = () =>
+      this.#deps.bridge
+        .confirmIntent(request)
+        .catch((): ConfirmIntentResponse => ({ ok: false, reason: 'dialog_failed' }));
+    let answer = await ask();
+    while (isUnexpected && !answer.ok && answer.reason === 'busy') {
+      await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS));
+      answer = await ask();
+    }
     this.#set(review);
     if (answer.ok) {
       const { token, expiresAt = Infinity } = answer;
@@ -292,17 +307,22 @@ export class ComposerSendController {
     return (this.#deps.now ?? Date.now)();
   }
 
-  async #spend(draft: ComposerDraft, consent: Consent, wasHeld: boolean): Promise<SendGateState> {
+  async #spend(
+    draft: ComposerDraft,
+    consent: Consent,
+    wasHeld: boolean,
+    isUnexpected: boolean,
+  ): Promise<SendGateState> {
     const { letter, operationId, token } = consent;
     const outcome = await this.#send(letter, operationId, token);
     if (outcome.fate === 'sent') return this.#noteSent(operationId, draft.draftId, outcome.taskId);
     if (/^(?:gate:)?expired$/.test(outcome.cause) && wasHeld) {
       // The computer slept: only the main process's clock counts, and nothing has left.
       const { preview } = this.#state as SendGateState & { phase: 'confirming' };
-      const fresh = await this.#ask({ phase: 'previewing', preview, operationId }, letter);
+      const fresh = await this.#ask({ phase: 'previewing', preview, operationId }, letter, isUnexpected);
       if (!fresh) return this.#state;
       this.#set({ phase: 'confirming', preview, operationId });
-      return this.#spend(draft, fresh, false);
+      return this.#spend(draft, fresh, false, isUnexpected);
     }
     if (outcome.fate === 'unreached') this.#deps.onPlatformSendFailure?.(waitingItem(letter, draft, operationId));
     return this.reject(outcome);
