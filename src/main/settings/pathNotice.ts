@@ -1,9 +1,10 @@
 /** Files and folders of which only the next start can tell the user: while the program ends, nobody hears it any more. */
-import type { Dialogs, PageContents } from '../../runtime/desktop.ts';
+import { askAtPause, type PatientDialogs } from '../../runtime/askAtPause.ts';
+import type { PageContents } from '../../runtime/desktop.ts';
 import type { PersistentStore } from '../settings/persistentStore.ts';
 
 export interface PathNoticePorts {
-  dialogs: Pick<Dialogs, 'showMessageBox'>;
+  dialogs: PatientDialogs;
   settings: PersistentStore;
 }
 
@@ -31,7 +32,7 @@ export function createPathNotice({ dialogs, settings }: PathNoticePorts, { setti
       const paths = untold();
       if (paths.length === 0) return;
       const detail = paths.join('\n');
-      await dialogs.showMessageBox({
+      await askAtPause(dialogs, {
         type: 'info',
         title,
         message,

@@ -1,9 +1,10 @@
 /** Says when the settings can't be read: until the next start, everything that is changed looks as if it had been kept. */
-import type { AppWindow, Dialogs } from '../../runtime/desktop.ts';
+import { askAtPause, type PatientDialogs } from '../../runtime/askAtPause.ts';
+import type { AppWindow } from '../../runtime/desktop.ts';
 import type { SettingsFile } from './persistentStore.ts';
 
 export interface UnreadableNoticePorts {
-  dialogs: Pick<Dialogs, 'showMessageBox'>;
+  dialogs: PatientDialogs;
   settings: Pick<SettingsFile, 'path' | 'state'>;
   window(): AppWindow | null;
 }
@@ -28,9 +29,9 @@ export function createUnreadableNotice({ dialogs, settings, window }: Unreadable
         defaultId: 0,
         cancelId: 0,
       };
-      dialogs
-        .showMessageBox(question, window() ?? undefined)
-        .catch((error: unknown) => console.warn('[tavren-mail][settings] nobody could be told', error));
+      askAtPause(dialogs, question, window() ?? undefined).catch((error: unknown) =>
+        console.warn('[tavren-mail][settings] nobody could be told', error),
+      );
     },
   };
 }

@@ -1,6 +1,7 @@
 /** Automatic updates, put together for the running program. There are none where something is missing, and one line says what. */
 import { join } from 'node:path';
 import type { FailureLog } from '../../engine/failureLog.ts';
+import { askAtPause } from '../../runtime/askAtPause.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
 import { readBuildConfig } from '../build/buildConfig.ts';
 import { createAutoUpdateController } from './autoUpdateController.ts';
@@ -80,7 +81,7 @@ export function initAutoUpdater(ports: AutoUpdaterPorts) {
   const { client, feedUrl } = created;
   const controller = createAutoUpdateController({
     updater: client,
-    promptRestart: async (info) => isRestartWanted(await desktop.dialogs.showMessageBox(restartBox(info))),
+    promptRestart: async (info) => isRestartWanted(await askAtPause(desktop.dialogs, restartBox(info))),
     log,
     noteOutcome: (failure) =>
       failure === undefined ? failures.over('update') : failures.note('update', factsOfUpdateFailure(failure)),
