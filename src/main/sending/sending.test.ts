@@ -58,7 +58,7 @@ function setUp(execute: Execute = async () => null) {
       if (engine.isDialogOpen) return { response: cancelId, checkboxChecked: false, isUnasked: true };
       return { response: engine.response, checkboxChecked: false };
     },
-    untilPause: async () => void (await engine.pause),
+    untilPause: async () => engine.pause,
     fillStagedFiles: async (text) => text,
     stagedFiles: NO_FILES,
     findSession: async () => {},

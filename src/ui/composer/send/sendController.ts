@@ -273,7 +273,8 @@ export class ComposerSendController {
         .confirmIntent(request)
         .catch((): ConfirmIntentResponse => ({ ok: false, reason: 'dialog_failed' }));
     let answer = await ask();
-    while (isUnexpected && !answer.ok && answer.reason === 'busy') {
+    const isToBeAskedLater = () => isUnexpected && !answer.ok && answer.reason === 'busy';
+    while (isToBeAskedLater()) {
       await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS));
       answer = await ask();
     }
