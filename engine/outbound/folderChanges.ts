@@ -6,7 +6,7 @@ import { areGoogleLabels, isWellKnownRole } from '../../src/engine/mail.ts';
 import { move } from '../../src/engine/tasks.ts';
 import { isRefusedName } from '../server/failures.ts';
 import { describeFolders } from '../server/folders.ts';
-import { openMailbox } from '../server/imapClient.ts';
+import { isGoogle, openMailbox } from '../server/imapClient.ts';
 import { ask, deleteMailbox, moveMessages, renameMailbox, search } from '../server/mailboxCommands.ts';
 import type { DiscoveredFolder, ServerCopy } from '../store/types.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
@@ -206,7 +206,10 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
       const isRead = store.progress({ accountId, path })?.isComplete;
       const looked = session.synchronise(isRead ? path : undefined).catch(() => {});
       await Promise.race([looked, sleep(LOOK_WITHIN_MS, undefined, { ref: false })]);
+      const isAllMail = store.folders(accountId).some((one) => one.path === refuge && one.key === 'archive');
       const homeless = async (client: ImapFlow) => {
+        // All of it lies there already, and a move out of its last label may be the end of a message.
+        if (isAllMail && isGoogle(client)) return [];
         const uids = await search(client, {});
         if (role === 'trash') return uids;
         const others = new Set(kept.all(accountId, path, String(openMailbox(client).uidValidity)));

@@ -6,7 +6,6 @@
 import type { ImapFlow } from 'imapflow';
 import { areGoogleLabels, folderKey, isWellKnownRole, type FolderRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
-import { openMailbox } from '../server/imapClient.ts';
 import {
   addFlags,
   copyMessages,
@@ -14,14 +13,14 @@ import {
   moveMessages,
   removeFlags,
   search,
-  searchDeleted,
   toSequenceSet,
   type CopyAnswer,
 } from '../server/mailboxCommands.ts';
-import { folderToLeave, isOnlyAdded } from '../store/wishes.ts';
+import { folderToLeave, isBin, isOnlyAdded } from '../store/wishes.ts';
 import { LAST_OWN_UID, type Delta, type MailStore, type ServerCopy } from '../store/types.ts';
 import { ServerFailure, type AccountSession } from '../types.ts';
 import { isAnswer } from './attempts.ts';
+import { createGoogleLabels, NOT_KEPT } from './googleLabels.ts';
 
 export interface MessageChange {
   opId: number;
@@ -41,12 +40,11 @@ export type Failures = Map<number, ServerFailure>;
 export const MESSAGE_GONE = new ServerFailure('not_found', 'not_found: the message is no longer on the server');
 /** Rules file what lies in the Inbox. The user has been faster, with another program. */
 export const FILED_ELSEWHERE = new ServerFailure('refused', 'refused: the message has left the Inbox meanwhile');
-const NOT_KEPT = new ServerFailure('refused', 'refused: the mail server did not keep this change');
 const NOT_THERE_YET = new ServerFailure('busy', 'temporarily unavailable: the message is not on the server yet');
 const ONLY_FOLDER = new ServerFailure('refused', 'refused: this is the only folder that holds the message');
 
 /** A change with the copies that it concerns. They are read from the store once: others work on it meanwhile. */
-interface Placed {
+export interface Placed {
   change: MessageChange;
   copies: ServerCopy[];
 }
@@ -57,8 +55,10 @@ export interface MessageChangePorts {
   publish(delta: Delta): void;
 }
 
-export function createMessageChanges({ store, session, publish }: MessageChangePorts) {
+export function createMessageChanges(ports: MessageChangePorts) {
+  const { store, session, publish } = ports;
   const accountId = session.config.account_id;
+  const googleLabels = createGoogleLabels(ports);
   const at = (path: string) => ({ accountId, path });
 
   /** What a message shows that only lies here, such as a draft on its way, is no copy to change. */
@@ -143,7 +143,8 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     const origin = from === undefined ? undefined : await pathOf(from);
     const folders = store.folders(accountId);
     const keys = new Map(folders.map(({ path, key }) => [path, key]));
-    const target = { path: destination, key: folderKey(to), origin, areGoogleLabels: areGoogleLabels(folders) };
+    const areLabels = areGoogleLabels(folders);
+    const target = { path: destination, key: folderKey(to), origin, areGoogleLabels: areLabels };
     const keyOf = (path: string) => keys.get(path) ?? path;
 
     const arrived = new Set(
@@ -162,18 +163,22 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
         continue;
       }
       const path = folderToLeave(places, target);
-      if (path === undefined) (isThere || !isOnlyAdded(target.key, target.areGoogleLabels) ? done : added).push(one);
+      if (path === undefined) (isThere || !isOnlyAdded(target.key, areLabels) ? done : added).push(one);
       else leaving.set(path, [...(leaving.get(path) ?? []), one]);
     }
     if (added.length > 0) done.push(...(await addLabel(added, to, failures)));
     for (const [path, those] of leaving) {
-      const here = within(path, those);
-      const [doubled, single] = [true, false].map((is) => here.filter(({ change }) => arrived.has(change) === is));
-      const removed = await workIn(path, doubled!, failures, async (client, _there, uids) => {
-        await deleteMessages(client, uids);
-        publish(store.removeCopies(at(path), uids));
-      });
-      const moved = await workIn(path, single!, failures, async (client, there, uids) => {
+      // Into a bin, or out of one, Google moves the message itself and not a label. All Mail holds all others already.
+      const isMoved = areLabels && [keyOf(path), target.key].some(isBin);
+      const isThere = ({ change }: Placed) =>
+        !isMoved && (arrived.has(change) || (areLabels && destination === googleLabels.allMail()));
+      const takeOut = areLabels ? googleLabels.takeOff : removeCopies;
+      const removed = await takeOut(path, those.filter(isThere), failures);
+      const single = within(
+        path,
+        those.filter((one) => !isThere(one)),
+      );
+      const moved = await workIn(path, single, failures, async (client, there, uids) => {
         if (to === 'spam') await markJunk(client, uids, true);
         else if (keyOf(path) === 'spam' && to !== 'trash') await markJunk(client, uids, false);
         const left = arrive(client, destination, there, await moveMessages(client, uids, destination), failures);
@@ -183,6 +188,13 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     }
     return done;
   }
+
+  /** Of messages that lie in another folder too, as the server has just said. */
+  const removeCopies = (path: string, placed: Placed[], failures: Failures) =>
+    workIn(path, within(path, placed), failures, async (client, _there, uids) => {
+      await deleteMessages(client, uids);
+      publish(store.removeCopies(at(path), uids));
+    });
 
   /** Notes where messages lie now. One that was gone at the last moment has no new number among the others. */
   function arrive(
@@ -222,28 +234,29 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
 
   async function removeLabel(placed: Placed[], label: FolderRole, failures: Failures): Promise<Placed[]> {
     const path = await pathOf(label);
-    const labelled = within(path, placed);
-    const isLabelled = new Set(labelled.map(({ change }) => change));
-    const done = placed.filter(({ change }) => !isLabelled.has(change));
+    const isLabelled = ({ copies }: Placed) => copies.some((copy) => copy.path === path);
+    const labelled = placed.filter(isLabelled);
+    const done = placed.filter((one) => !isLabelled(one));
     if (label === 'spam') {
       // The flag goes; the move to the Inbox that follows takes the message out of the junk mailbox.
-      return [...done, ...(await workIn(path, labelled, failures, (client, _, uids) => markJunk(client, uids, false)))];
+      const unmark = (client: ImapFlow, _: Placed[], uids: number[]) => markJunk(client, uids, false);
+      return [...done, ...(await workIn(path, within(path, labelled), failures, unmark))];
     }
     // The last copy is the message itself: it loses its folder, never its existence. So the server has to have another.
+    const areLabels = areGoogleLabels(store.folders(accountId));
     const otherPath = ({ copies }: Placed) => copies.find((copy) => copy.path !== path)?.path;
-    const several = placed.filter((one) => isLabelled.has(one.change) && otherPath(one) !== undefined);
-    for (const other of new Set(several.map((one) => otherPath(one)!))) {
-      const those = several.filter((one) => otherPath(one) === other);
-      const kept = await workIn(other, within(other, those), failures, async () => {});
-      const isKept = new Set(kept.map(({ change }) => change));
-      const doubled = labelled.filter(({ change }) => isKept.has(change));
-      const removed = await workIn(path, doubled, failures, async (client, _there, uids) => {
-        await deleteMessages(client, uids);
-        publish(store.removeCopies(at(path), uids));
-      });
-      done.push(...removed);
+    const isKept = (one: Placed) => (areLabels ? googleLabels.isKept(path, one) : otherPath(one) !== undefined);
+    const several = labelled.filter(isKept);
+    if (areLabels) done.push(...(await googleLabels.takeOff(path, several, failures)));
+    else {
+      for (const [other, those] of Map.groupBy(several, (one) => otherPath(one)!)) {
+        const kept = await workIn(other, within(other, those), failures, async () => {});
+        const isThere = new Set(kept.map(({ change }) => change));
+        const doubled = those.filter(({ change }) => isThere.has(change));
+        done.push(...(await removeCopies(path, doubled, failures)));
+      }
     }
-    const single = placed.filter((one) => isLabelled.has(one.change) && otherPath(one) === undefined);
+    const single = labelled.filter((one) => !isKept(one));
     if (single.length === 0) return done;
     if ((await pathOf('archive')) !== path) return [...done, ...(await move(single, 'archive', failures, label))];
     for (const { change } of single) failures.set(change.opId, ONLY_FOLDER);
@@ -287,34 +300,6 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
     }
   }
 
-  /**
-   * At Google a label is gone when its copy is expunged. A try that was cut off may only have marked it, and marked copies
-   * are seen by nobody here.
-   */
-  async function endRemovals(task: MessageTask, changes: MessageChange[]): Promise<void> {
-    const origin = originOf(task);
-    const tried = changes.filter(({ wasTried }) => wasTried);
-    if (origin === undefined || tried.length === 0 || !areGoogleLabels(store.folders(accountId))) return;
-    const path = await pathOf(origin);
-    // The message itself lies in another folder.
-    const isKept = ({ messageId }: MessageChange) =>
-      store.copies(messageId).some((copy) => copy.uid > 0 && copy.path !== path);
-    const left = tried.filter(isKept).flatMap(({ places }) => places.filter((copy) => copy.path === path));
-    if (left.length === 0) return;
-    const end = async (client: ImapFlow): Promise<void> => {
-      const uidValidity = String(openMailbox(client).uidValidity);
-      const uids = left.filter((copy) => copy.uid > 0 && copy.uidValidity === uidValidity).map(({ uid }) => uid);
-      const marked = uids.length > 0 ? await searchDeleted(client, uids) : [];
-      if (marked.length === 0) return;
-      await deleteMessages(client, marked);
-      publish(store.removeCopies(at(path), marked));
-    };
-    await session.withImap(end, path).catch((error: unknown) => {
-      // With a folder that is gone, the label is.
-      if (!isFinal(error)) throw error;
-    });
-  }
-
   return {
     /** Does the same task for several messages, and says of each that is not done why. Rejects when the server cannot be asked. */
     async carryOut(task: MessageTask, changes: MessageChange[]): Promise<Failures> {
@@ -322,7 +307,6 @@ export function createMessageChanges({ store, session, publish }: MessageChangeP
       const done = new Set<number>();
       try {
         await lookFirst(task, changes);
-        await endRemovals(task, changes);
         const placed = locate(changes);
         for (const { change, copies } of placed) {
           const known = store.copies(change.messageId);
@@ -355,13 +339,6 @@ function targetOf(task: MessageTask): FolderRole | undefined {
   if (task.op === 'archive') return 'archive';
   if (task.op === 'move') return task.to;
   return task.op === 'add_label' ? task.label : undefined;
-}
-
-/** The folder that a task takes messages out of. */
-function originOf(task: MessageTask): FolderRole | undefined {
-  if (task.op === 'archive') return 'inbox';
-  if (task.op === 'move') return task.from ?? 'inbox';
-  return task.op === 'remove_label' ? task.label : undefined;
 }
 
 const uidsOf = ({ copies }: Pick<Placed, 'copies'>): number[] => copies.map(({ uid }) => uid);

@@ -164,17 +164,18 @@ test('what the user does to labelled mail is done at Google, and no mail goes wi
   assert.ok((await listed()).includes('plan: archive'), (await listed()).join('; '));
 });
 
-test('a label that is taken off is off at Google too, when the line breaks between the mark and its end', async () => {
+test('a label that is taken off is off at Google too, when the line breaks before or after that', async () => {
   const relay = await startCommandRelay(server);
   try {
     await deliver('bill', { labels: ['\\Inbox', 'Work', 'Bills'] });
     await start(relay.port);
-    for (const [task, left] of [
-      [(id: string) => removeLabel(id, { custom: 'Work' }), 'Bills,INBOX,[Gmail]/All Mail'],
-      [(id: string) => move(id, { custom: 'Bills' }, 'inbox'), 'Bills,[Gmail]/All Mail'],
+    for (const [task, left, fate] of [
+      [(id: string) => removeLabel(id, { custom: 'Work' }), 'Bills,INBOX,[Gmail]/All Mail', 'lose'],
+      [(id: string) => move(id, { custom: 'Bills' }, 'inbox'), 'Bills,[Gmail]/All Mail', 'do, and lose the answer'],
+      [(id: string) => removeLabel(id, { custom: 'Bills' }), '[Gmail]/All Mail', 'do, and hang up on everybody'],
     ] as const) {
       let isLost = false;
-      relay.decide = (command) => (!isLost && /EXPUNGE/.test(command) ? ((isLost = true), 'lose') : undefined);
+      relay.decide = (command) => (!isLost && /-X-GM-LABELS/.test(command) ? ((isLost = true), fate) : undefined);
       await run('bill', task);
       await engine.afterRests(`it lies in ${left}`, () => onServer('bill').toSorted().join() === left);
       assert.ok(isLost);

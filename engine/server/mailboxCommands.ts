@@ -49,16 +49,17 @@ export async function latestMessages(client: ImapFlow): Promise<FetchMessageObje
   return client.fetchAll(`${Math.max(1, exists - LATEST + 1)}:*`, { uid: true, flags: true, envelope: true });
 }
 
-/** Which of these messages are marked as deleted. */
-export const searchDeleted = (client: ImapFlow, uids: number[]): Promise<number[]> =>
-  ask(client, () => client.search({ uid: toSequenceSet(uids), deleted: true }, BY_UID));
-
 export async function addFlags(client: ImapFlow, uids: number[], flags: string[]): Promise<void> {
   await ask(client, () => client.messageFlagsAdd(toSequenceSet(uids), flags, BY_UID));
 }
 
 export async function removeFlags(client: ImapFlow, uids: number[], flags: string[]): Promise<void> {
   await ask(client, () => client.messageFlagsRemove(toSequenceSet(uids), flags, BY_UID));
+}
+
+/** Takes one of Google's labels off. Whatever is left to a message, it stays. */
+export async function removeLabel(client: ImapFlow, uids: number[], label: string): Promise<void> {
+  await ask(client, () => client.messageFlagsRemove(toSequenceSet(uids), [label], { ...BY_UID, useLabels: true }));
 }
 
 /** The flags of these messages, as far as they are there and not marked as deleted. */

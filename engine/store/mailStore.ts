@@ -682,6 +682,13 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       ).all(messageId) as ReturnType<MailStore['copies']>;
     },
 
+    googleId(messageId) {
+      const id = sql('SELECT google_id FROM google_message JOIN message ON row_id = message_row WHERE message_id = ?')
+        .pluck()
+        .get(messageId) as string | null | undefined;
+      return id === SEVERAL_IDS ? undefined : (id ?? undefined);
+    },
+
     message(messageId) {
       const row = sql(`SELECT ${MESSAGE_COLUMNS} FROM message WHERE message_id = ?`).get(messageId);
       return row ? messageModel(row as MessageModelRow) : undefined;

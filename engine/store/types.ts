@@ -186,6 +186,8 @@ export interface MailStore {
   accountOf(messageId: string): string | undefined;
   /** Where it lies on the server, as far as that has been told. A uid below zero stands for one that the server has not told us yet. */
   copies(messageId: string): ServerCopy[];
+  /** Google's id of it. Nothing where that is not known, or where Google has the message more than once. */
+  googleId(messageId: string): string | undefined;
   message(messageId: string): MessageModel | undefined;
   /** Oldest first. Texts for which one answer has no room are null, the oldest before others; `message` has each of them. */
   thread(threadId: string): MessageModel[];

@@ -93,9 +93,10 @@ export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts
     if (!mailbox) throw new SyntaxError('Please sign in first');
     return mailbox;
   };
+  const seen = () => new Map([...own().folders].filter(([path]) => !own().settings.hidden.has(path)));
   function folderAt(token: Token | undefined, code = 'NONEXISTENT'): GoogleFolder {
     const path = decodeName(textOf(token));
-    const folder = own().folders.get(path.toUpperCase() === 'INBOX' ? 'INBOX' : path);
+    const folder = seen().get(path.toUpperCase() === 'INBOX' ? 'INBOX' : path);
     if (!folder) throw new Refused(`[${code}] Unknown folder: ${encodeName(path)}`);
     return folder;
   }
@@ -296,7 +297,7 @@ export async function serveImap(socket: Socket, { signIn, counts }: SessionPorts
     const onlySubscribed = command === 'LSUB' || isSelected('SUBSCRIBED', options);
     const wantsSubscribed = onlySubscribed || isSelected('SUBSCRIBED', returned);
     const statusAt = (returned as Token[]).findIndex((one) => String(one).toUpperCase() === 'STATUS');
-    const { folders } = own();
+    const folders = seen();
     const paths = new Set<string>();
     for (const path of [...folders.keys()].toSorted()) {
       // Above a nested label there need not be another one.
