@@ -13,7 +13,7 @@ import type { ComposerFacts } from './composerSession.ts';
 import type { ArrivedFiles, ComingFiles, ComposeMode } from './draft.ts';
 import { createLetterDesk, type LetterDesk } from './letterDesk.ts';
 import { LetterStack } from './LetterStack.tsx';
-import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
+import { accountOf, createTestPost, factsOf, pickOf, type TestPost } from './testPost.ts';
 
 beforeAll(readLaterParts);
 
@@ -126,6 +126,25 @@ test('a review that is asked for while pictures are on their way comes with them
   resolve({ pictures: [], attachments: [], areSomeMissing: false });
   await pass(10);
   assert.match(screen.getByRole('dialog').textContent, /bo@x\.example/);
+});
+
+test('whoever does not wait for the files of the answered letter leaves them out, and reads so before confirming', async () => {
+  const { promise: arrived, resolve } = Promise.withResolvers<ArrivedFiles>();
+  const source = { messageId: 'm', subject: 'Boats', from: 'bo@x.example', date: 'Monday', bodyHtml: '<p>Old</p>' };
+  await open({ kind: 'forward', source, accountId: 'ann' }, FACTS, Place, { count: 2, arrived });
+  type('To', 'bo@x.example');
+  await press('Leave them out');
+  assert.ok(composer().contains(document.activeElement), 'the next key is no command for the mail');
+  resolve({
+    pictures: [],
+    attachments: [{ ...pickOf('plan.pdf'), id: 'f', name: 'plan.pdf', mime: '' }],
+    areSomeMissing: false,
+  });
+  await pass(10);
+  await press('Review & Send');
+  const { textContent } = screen.getByRole('dialog');
+  assert.match(textContent, /not included in this forward/);
+  assert.doesNotMatch(textContent, /Attachments/);
 });
 
 test('keys that hurry on to the question take no file away, and a review does not open over the loss of one', async () => {
