@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { afterEach, beforeEach, test } from 'vitest';
+import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { EnqueueOutboxInput } from '../../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftResult, SendRefusal } from '../../../../bridge/sending.ts';
 import { describeRejection } from '../../../shared/sending/sendWords.ts';
@@ -220,6 +220,21 @@ for (const [name, subject, at, answers, expected] of held) {
     assert.deepEqual(calls, ['ask Boats', ...expected]);
   });
 }
+
+test('a letter whose countdown ends beside another question is asked about after that, and one that is sent by hand says so', async () => {
+  vi.useFakeTimers();
+  consents = [{ ok: false, reason: 'busy' }, granted('late'), { ok: false, reason: 'busy' }];
+  const sending = controller();
+  sending.reviewAndSend(letter());
+  const leaving = sending.confirm(letter(), true);
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  assert.equal((await leaving).phase, 'sent');
+  assert.deepEqual(calls, ['ask Boats', 'ask Boats', 'send late']);
+  resetSendCompletionRegistry();
+  sending.reviewAndSend(letter());
+  assert.equal((await sending.confirm(letter())).phase, 'rejected');
+});
 
 test('a letter for later is put on the schedule, and no lost answer claims that it was', async () => {
   const sending = controller();
