@@ -74,7 +74,7 @@ export async function findDraft(session: AccountSession, version: DraftVersion):
 
 /**
  * Nothing unless the folder has the latest version from here, and none that others have written under the draft's name. In a
- * renumbered folder, or where it was moved away and back, that version is known by its text: the answer is its new places.
+ * renumbered folder that version is known by its text, and the answer is its new places.
  */
 export async function findAsLeft(
   session: AccountSession,
@@ -85,8 +85,11 @@ export async function findAsLeft(
   return session.withImap(async (client) => {
     const uidValidity = generationOf(client);
     const uids = known.map((copy) => (copy.path === path && copy.uidValidity === uidValidity ? copy.uid : 0));
+    const isRenumbered = uids.at(-1) === 0;
     const there = uids.some(Boolean) ? await search(client, { uid: toSequenceSet(uids.filter(Boolean)) }) : [];
     const isThere = there.includes(uids.at(-1)!);
+    // Also where the same text has come back: what was sent or deleted is put there again from here.
+    if (!isThere && !isRenumbered) return undefined;
     const stamps = stampsOf(draftId);
     const latest = (await latestMessages(client))
       .filter((row) => !isDeleted(row) && stamps.some((stamp) => row.envelope?.messageId?.startsWith(stamp)))

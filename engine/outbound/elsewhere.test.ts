@@ -69,7 +69,8 @@ async function outcome(): Promise<string> {
 const inDrafts = () =>
   trial.inMailbox('Drafts', async () => {
     const rows = await trial.imap.fetchAll('1:*', { source: true }).catch(() => []);
-    return rows.map(({ source }) => String(source).split('\r\n\r\n')[1]!.trim()).sort();
+    // One that goes in this moment has no text.
+    return rows.flatMap(({ source }) => source?.toString().split('\r\n\r\n')[1]?.trim() ?? []).sort();
   });
 const uploaded = (body = 'As confirmed') =>
   trial.engine.afterRests('it is in Drafts', async () => (await inDrafts()).join() === body);
@@ -103,8 +104,8 @@ const deeds: { name: string; act(): Promise<unknown>; fate: string; drafts: stri
       await trial.moveElsewhere('letter', 'Drafts', 'Archive');
       await trial.moveElsewhere('letter', 'Archive', 'Drafts');
     },
-    fate: 'sent',
-    drafts: [],
+    fate: 'touched',
+    drafts: [OURS],
   },
   {
     name: 'in a folder that was numbered anew',
