@@ -3,7 +3,6 @@
  * becomes a token for exactly that payload, and everything else becomes a refusal.
  */
 import * as z from 'zod';
-import { DRAFT_TOUCHED } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse } from '../../../bridge/sending.ts';
 import { isOneOf } from '../../../bridge/values.ts';
 import type { LongText } from '../../engine/longText.ts';
@@ -59,8 +58,8 @@ export interface ConfirmIntentDeps {
   hasEnded?(accountId: string, draftId: string): boolean;
   /** Whether it may have left on a way of which no mail server knows. Then nobody is asked. */
   isUnanswered?(accountId: string, draftId: string): boolean;
-  /** Whether other devices have done something to a letter that has waited, so that it will not leave. */
-  wasTouched?(letter: NativeSend): Promise<boolean>;
+  /** Why a letter that has waited could not leave now. Then nobody is asked. */
+  findObstacle?(letter: NativeSend): Promise<string | undefined>;
   now?: () => number;
   /** Gets a line for each decision, without any address or text. */
   audit?: (line: string) => void;
@@ -295,9 +294,10 @@ export function createConfirmIntentHandler(deps: ConfirmIntentDeps) {
     }
 
     const hasWaited = source === 'outbox' && native && confirmed?.sendAt === undefined;
-    if (hasWaited && (await deps.wasTouched?.(native))) {
-      decide('touched');
-      return { ok: false, reason: DRAFT_TOUCHED };
+    const obstacle = hasWaited ? await deps.findObstacle?.(native) : undefined;
+    if (obstacle) {
+      decide(obstacle);
+      return { ok: false, reason: obstacle };
     }
 
     const askUser = async () => {

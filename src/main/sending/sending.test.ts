@@ -342,16 +342,18 @@ test('without an engine nothing is lost: the outbox may send it later without an
 });
 
 test('a letter of the outbox whose draft was touched elsewhere does not leave, and nobody is asked about it', async () => {
-  let isTouched = false;
-  const { confirm, send, boxes, frames, touched } = setUp(async () => (isTouched ? TOUCHED_ELSEWHERE : null));
+  let obstacle: string | null = null;
+  const { confirm, send, boxes, frames, touched } = setUp(async () => obstacle);
   const token = await confirm('d', { source: 'outbox' });
-  isTouched = true;
+  obstacle = TOUCHED_ELSEWHERE;
   assert.deepEqual(await send(token), refused('draft_touched'));
   assert.equal(await confirm('d', { source: 'outbox' }), 'draft_touched');
+  obstacle = 'pre_transport: offline: no answer';
+  assert.equal(await confirm('d', { source: 'outbox' }), 'network:offline');
   assert.deepEqual([boxes.length, touched], [1, ['d', 'd']]);
   assert.ok(frames.every((task) => task.op === 'save_draft' && task.unless_touched));
   // Whoever writes it has it before his eyes.
-  isTouched = false;
+  obstacle = null;
   assert.ok((await send(await confirm())).ok);
   assert.ok(!('unless_touched' in frames.at(-2)!));
 });

@@ -3,12 +3,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { IPC } from '../../../bridge/channels.ts';
 import { preloadSendGate } from '../../../bridge/gates.ts';
 import type { PlatformSendResult } from '../../../bridge/cloud.ts';
+import { DRAFT_TOUCHED } from '../../../bridge/outbox.ts';
 import type { ConfirmIntentResponse, SendDraftRequest, SendDraftResult } from '../../../bridge/sending.ts';
 import type { ListUnfiledSendsResult } from '../../data/sendJournal.ts';
-import { letterCause } from '../../engine/failures.ts';
+import { failureKind, letterCause } from '../../engine/failures.ts';
 import type { LongText } from '../../engine/longText.ts';
 import { buildSaveDraftTask, executeTaskCommand } from '../../engine/tasks.ts';
 import type { AgentSource, SendConfirmPrompt } from '../../shared/sending/dialogText.ts';
+import { SENT_ELSEWHERE } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 import type { EngineSupervisor } from '../engine/supervisor.ts';
@@ -87,8 +89,6 @@ export interface AgentDomainLetter extends Pick<AgentLetter, 'deadline' | 'signa
 }
 
 const LONGEST_FAREWELL_MS = 5000;
-/** A server that takes longer is asked again before the letter leaves. */
-const LOOK_BEFORE_QUESTION_MS = 3000;
 
 export type Sending = ReturnType<typeof createSending>;
 
@@ -124,21 +124,22 @@ export function createSending(ports: SendingPorts) {
 
   const audit = (line: string) => logDecision(`send ${line}`);
   const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles, audit };
-  /** Of a letter that has waited: nobody is asked about what other devices have deleted, changed or sent. */
-  async function wasTouched({ accountId, draftId, fromIdentity, rfc822 }: NativeSend): Promise<boolean> {
-    if (!engine() || !hasAccount(accountId)) return false;
+  /** Of a letter that has waited: nobody is asked about what could not leave afterwards. */
+  async function findObstacle({ accountId, draftId, fromIdentity, rfc822 }: NativeSend): Promise<string | undefined> {
+    if (!engine() || !hasAccount(accountId)) return undefined;
     const task = { ...buildSaveDraftTask(draftId, rfc822, fromIdentity), unless_touched: true } as const;
-    const look = async () => {
-      const answer = await supervisor.sendCommand(executeTaskCommand(accountId, supervisor.nextRequestId(), task));
-      const isTouched = answer.event === 'task_result' && letterCause(answer.error) === 'touched';
-      if (isTouched) ports.outbox.noteTouched(accountId, draftId);
-      return isTouched;
-    };
-    return Promise.race([look().catch(() => false), delay(LOOK_BEFORE_QUESTION_MS, false, { ref: false })]);
+    const command = executeTaskCommand(accountId, supervisor.nextRequestId(), task);
+    const answer = await supervisor.sendCommand(command).catch(() => undefined);
+    const error = answer?.event === 'task_result' ? answer.error : undefined;
+    const cause = letterCause(error);
+    if (cause === 'sent_before') return SENT_ELSEWHERE;
+    if (cause !== 'touched') return failureKind(error) === 'offline' ? 'network:offline' : undefined;
+    ports.outbox.noteTouched(accountId, draftId);
+    return DRAFT_TOUCHED;
   }
   const confirmIntent = createConfirmIntentHandler({
     ...consents,
-    wasTouched,
+    findObstacle,
     invitesGuests: ports.invitesGuests,
     countUnlistedGuests: ports.countUnlistedGuests,
     confirm,

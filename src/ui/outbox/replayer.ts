@@ -22,6 +22,7 @@ import {
   outcomeOfQuestion,
   outcomeOfSend,
   PRE_TRANSPORT_LOCAL_OUTBOX_REASON,
+  SENT_ELSEWHERE,
   SIGNED_OUT,
   type SendOutcome,
 } from '../../shared/sending/sendOutcome.ts';
@@ -151,6 +152,7 @@ async function replay(bridge: ReplayerBridge, item: OutboxItem, isUnexpected: bo
     }
     // The main process has put it aside by itself, or it is gone.
     if (isOutdated(cause) || cause === 'not_in_outbox') return 'cancelled';
+    if (cause === SENT_ELSEWHERE) return park('uncertain', cause);
     if (cause === SIGNED_OUT || cause === NOT_LINKED || cause.startsWith('network:')) return wait(cause, BUSY_MS);
     return fate === 'stopped' ? park('failed', cause) : wait(item.error, BUSY_MS);
   }
