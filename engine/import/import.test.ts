@@ -176,6 +176,65 @@ test('an import that was cancelled half-way is finished later without doubles', 
   assert.equal(new Set(await subjects()).size, 1000);
 });
 
+test('what only this computer has of a mailbox in the cloud is back with it, under whichever id, and for its user alone', async () => {
+  const mailbox = (account_id: string, person: string): AccountConfig => {
+    const { email, display_name, imap, smtp } = config;
+    return {
+      account_id,
+      email,
+      display_name,
+      imap,
+      smtp,
+      oauth: { mode: 'platform_brokered', provider: 'google', person },
+    };
+  };
+  const add = (id: string, person = 'ann') => engine.ask({ command: 'add_account', config: mailbox(id, person) });
+  const remove = (account_id: string) => engine.ask({ command: 'remove_account', account_id });
+  const countIn = async (account_id: string) => {
+    const answer = await engine.ask({ command: 'list_threads', account_id, folder: IMPORTED, limit: 9, offset: 0 });
+    return (answer as EventOf<'thread_headers'>).headers.length;
+  };
+  const untilBackIn = async (id: string) => {
+    while ((await countIn(id)) < 2) await sleep(10);
+  };
+  const contacts = async () => {
+    const answer = await engine.ask({ command: 'query_contacts', prefix: 'cy', limit: 9 });
+    return (answer as EventOf<'contacts'>).contacts.map(({ display_name: name }) => name);
+  };
+
+  await add('platform:1');
+  const source = write('two.mbox', mbox(mail('first'), mail('second')));
+  await engine.ask({ command: 'start_import', account_id: 'platform:1', source });
+  const contact = {
+    account_id: 'platform:1',
+    contact_id: 'cy',
+    source: 'user',
+    display_name: 'Cy',
+    emails: ['cy@x.example'],
+  };
+  await engine.ask({ command: 'upsert_contact', contact });
+  await remove('platform:1');
+  assert.equal(await countIn('platform:1'), 0);
+  await engine.stop();
+  await start();
+  await add('platform:2', 'ben');
+  await add('platform:1');
+  await untilBackIn('platform:1');
+  assert.deepEqual([await countIn('platform:2'), await contacts()], [0, ['Cy']]);
+
+  // Unlinked and linked again, which the program may hear of in either order.
+  await remove('platform:1');
+  await add('platform:3');
+  await untilBackIn('platform:3');
+  await add('platform:4');
+  await remove('platform:3');
+  await untilBackIn('platform:4');
+
+  await remove('platform:4');
+  await engine.ask({ command: 'rekey_account', from_account_id: 'platform:4', to_account_id: ID });
+  await untilBackIn(ID);
+});
+
 test('imported mail stays through synchronisation and a lost store, obeys the user, and goes with its account', async () => {
   const isIdle = (event: EngineEvent) => event.event === 'sync_status' && event.state.state === 'idle';
   await server.deliver('alice', mail('on the server'));

@@ -4,6 +4,7 @@
  */
 import { constants } from 'node:os';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { EventOf } from '../../src/engine/events.ts';
 import type { Code } from '../../src/engine/failureLog.ts';
 import { taskResult } from '../taskResult.ts';
@@ -40,7 +41,14 @@ export function createImportFamily(engine: Engine): CommandFamily {
       .then(work)
       .catch((error: unknown) => engine.log(`imported mail was not brought up to date: ${(error as Error).name}`)));
   const restore = (accountId: string) => inBackground(() => imported.restore(accountId, stopping.signal));
-  const stopRestoring = accounts.onStarted(({ config }) => void restore(config.account_id));
+  const bringBack = (config: AccountConfig) =>
+    inBackground(async () => {
+      for (const id of imported.formerIds(config)) {
+        if (!accounts.get(id)) await imported.moveAccount(id, config.account_id);
+      }
+      await imported.restore(config.account_id, stopping.signal);
+    });
+  const stopRestoring = accounts.onStarted(({ config }) => void bringBack(config));
   async function removeRest(accountId: string): Promise<void> {
     for (const removed of engine.store.accountMail.remove(accountId)) {
       publish({ accountId, added: [], updated: [], removed });
@@ -57,6 +65,9 @@ export function createImportFamily(engine: Engine): CommandFamily {
       await removeRest(from);
     });
     if (to !== undefined) void restore(to);
+    // It may have been linked once more before this id went.
+    const heir = accounts.all().find(({ config }) => imported.formerIds(config).includes(from));
+    if (heir) void bringBack(heir.config);
   });
 
   async function run(accountId: string, source: string, requestId: number, signal: AbortSignal): Promise<void> {

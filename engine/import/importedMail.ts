@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isPlatformShapedAccountId, type AccountConfig } from '../../src/engine/accounts.ts';
 import { folderKey, isWellKnownRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX, type MessageFlags } from '../store/types.ts';
@@ -203,8 +204,26 @@ export function createImportedMail({
       return copy && sourceOf.get(copy.uid)?.rfc822;
     },
 
+    /**
+     * Under which other ids a mailbox in the cloud was here before. Somebody else who has linked the same one must not see what
+     * this person has imported.
+     */
+    formerIds({ account_id: accountId, email, oauth }: AccountConfig): string[] {
+      if (oauth?.mode !== 'platform_brokered' || !oauth.person) return [];
+      const names = JSON.stringify([oauth.person, oauth.provider, email.toLowerCase()]);
+      const digest = createHash('sha256').update(names).digest('base64url');
+      queue.prepare('INSERT OR REPLACE INTO cloud_mailbox (account_id, digest) VALUES (?, ?)').run(accountId, digest);
+      const others = queue.prepare<[string, string], string>(
+        'SELECT account_id FROM cloud_mailbox WHERE digest = ? AND account_id <> ?',
+      );
+      return others.pluck().all(digest, accountId);
+    },
+
     /** The account was removed, or goes on under another id. */
     async moveAccount(from: string, to: string | undefined): Promise<void> {
+      // One in the cloud is only not listed here now, and the user was asked nothing.
+      if (to === undefined && isPlatformShapedAccountId(from)) return;
+      queue.prepare('DELETE FROM cloud_mailbox WHERE account_id = ?').run(from);
       if (to !== undefined) {
         queue.prepare('UPDATE OR IGNORE imported SET account_id = ? WHERE account_id = ?').run(to, from);
       }

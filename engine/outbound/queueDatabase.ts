@@ -93,6 +93,8 @@ const TABLES = `
   );
   -- Apart, so that a changed flag does not write a whole message again.
   CREATE TABLE imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
+  -- By what a mailbox in the cloud is known again: linked once more, it has another id.
+  CREATE TABLE cloud_mailbox (account_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
 `;
 
 export const QUEUE: FileKind = {
@@ -123,6 +125,8 @@ export const QUEUE: FileKind = {
         actions_json TEXT NOT NULL)`,
       // What waits to be sent does not leave once another device has taken its draft away.
       5: 'ALTER TABLE draft ADD COLUMN taken_ms INTEGER',
+      // Imported mail outlives the removal of a mailbox in the cloud.
+      6: 'CREATE TABLE cloud_mailbox (account_id TEXT PRIMARY KEY, digest TEXT NOT NULL)',
     },
   },
   asideSuffix: '.unusable-',

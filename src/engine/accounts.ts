@@ -2,6 +2,9 @@
 
 export type AccountId = string;
 
+/** Holds the contacts that the user enters and no mailbox has. */
+export const LOCAL_ADDRESS_BOOK_ID: AccountId = 'local-address-book';
+
 export type OAuthProvider = 'google' | 'm365';
 
 export interface ServerConfig {
@@ -14,7 +17,12 @@ export interface ServerConfig {
 }
 
 export type OAuthDescriptor =
-  | { mode: 'platform_brokered'; provider: OAuthProvider }
+  | {
+      mode: 'platform_brokered';
+      provider: OAuthProvider;
+      /** Who has linked the mailbox, by the name that the cloud has for them. */
+      person?: string;
+    }
   | {
       mode: 'standalone';
       provider: OAuthProvider;

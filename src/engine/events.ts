@@ -202,6 +202,8 @@ interface Pushes {
       summary?: AccountSummary;
       /** By the main process: the mailbox goes on as this account. */
       moved_to?: AccountId;
+      /** By the main process: its user has unlinked the mailbox in the cloud. Else one from there may be listed again. */
+      is_unlinked?: true;
     };
   };
   sync_status: {

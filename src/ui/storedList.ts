@@ -60,6 +60,12 @@ export function clearAccount(accountId: string, storage: ListStorage | undefined
   for (const key of keysOfAccount(accountId, storage)) clearList(key, storage);
 }
 
+/** The mailboxes of the cloud of which anything is stored. */
+export function cloudAccountsIn(storage: ListStorage | undefined): string[] {
+  const texts = Object.keys(storage ?? {}).map((key) => `${key} ${readText(key, storage)}`);
+  return [...new Set(texts.flatMap((text) => text.match(/\bplatform:\d+/g) ?? []))];
+}
+
 /** The mailbox goes on as another account, which keeps what it has itself. */
 export function copyAccount(from: string, to: string, storage: ListStorage | undefined): void {
   for (const key of keysOfAccount(from, storage)) {

@@ -405,6 +405,8 @@ export function createMailAccounts(ports: MailAccountsPorts) {
           isWindowOpenToCode,
         }),
         mailImport: {
+          canMoveHere: (accountId) =>
+            cloudAccounts?.source.known().some((row) => row.account_id === accountId && row.oauth_provider) === true,
           engine: buildImportEnginePort(
             { ...commands, ended: () => supervisor.ended() },
             { publish, logError: (line) => console.error(line), unfinished: unfinishedImports },

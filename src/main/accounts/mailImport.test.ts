@@ -100,6 +100,23 @@ test('what is missing is named, and nothing is sent', async () => {
   assert.match((await stopped.cancelImport('acc:ada')).error ?? '', /engine unavailable/);
 });
 
+test('nothing is imported into a mailbox in the cloud, and the way out is named where there is one', () => {
+  const { sent, ...service } = open();
+  assert.deepEqual(
+    [true, false].map((isMovable) => {
+      const { startImport } = createMailImport({ ...service, canMoveHere: () => isMovable });
+      const answer = startImport('platform:7', '/mail');
+      const error = answer.accepted ? '' : answer.error;
+      return [answer.accepted, /Tavren cloud/.test(error), /“Switch to on-device”/.test(error)];
+    }),
+    [
+      [false, true, true],
+      [false, true, false],
+    ],
+  );
+  assert.deepEqual(sent, []);
+});
+
 test('a cancel relays the engine’s verdict', async () => {
   const cancel = (answer: object) => open({ answer }).cancelImport('acc:ada');
   assert.deepEqual(await cancel({ event: 'task_result', ok: true, error: null }), { ok: true });

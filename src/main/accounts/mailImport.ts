@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import type { CancelImportResult, ImportSourceSelection, StartImportResult } from '../../../bridge/accounts.ts';
 import { IPC } from '../../../bridge/channels.ts';
 import { isFilledText } from '../../../bridge/values.ts';
-import type { AccountId } from '../../engine/accounts.ts';
+import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Dialogs } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
@@ -86,15 +86,19 @@ export function buildImportEnginePort(
 
 const NO_ACCOUNT = 'Nothing to import into: missing account. Choose the mailbox that the mail belongs to.';
 const NO_SOURCE = 'Nothing to import: missing source. Choose a file or a folder.';
+const IN_CLOUD = 'Mail can be imported only into mailboxes on this device, and this one lies in the Tavren cloud.';
+const SWITCH_FIRST = ' “Switch to on-device” in Settings › Accounts brings it here.';
 const NO_ENGINE = 'Mail engine unavailable. Try again in a moment.';
 
 export interface MailImportPorts {
+  /** Whether a mailbox in the cloud can be moved onto this device. */
+  canMoveHere?(accountId: AccountId): boolean;
   engine?: ImportEnginePort | undefined;
   showOpenDialog?: Dialogs['showOpenDialog'];
   isDirectory?(path: string): Promise<boolean>;
 }
 
-export function createMailImport({ engine, showOpenDialog, isDirectory = isFolder }: MailImportPorts) {
+export function createMailImport({ canMoveHere, engine, showOpenDialog, isDirectory = isFolder }: MailImportPorts) {
   return {
     async pickImportSource(kind?: unknown): Promise<ImportSourceSelection | null> {
       const files = kind !== 'folder';
@@ -121,6 +125,9 @@ export function createMailImport({ engine, showOpenDialog, isDirectory = isFolde
     startImport(accountId: unknown, source: unknown): StartImportResult {
       if (!isFilledText(accountId)) return { accepted: false, error: NO_ACCOUNT };
       if (!isFilledText(source)) return { accepted: false, error: NO_SOURCE };
+      if (isPlatformShapedAccountId(accountId)) {
+        return { accepted: false, error: IN_CLOUD + (canMoveHere?.(accountId) ? SWITCH_FIRST : '') };
+      }
       if (!engine?.available()) return { accepted: false, error: NO_ENGINE };
       const requestId = engine.nextRequestId();
       engine.dispatchStartImport({ requestId, accountId, source });

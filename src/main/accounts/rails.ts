@@ -100,6 +100,7 @@ export function oauthProviderFor(provider: string | null | undefined): OAuthProv
 export function buildOAuthAccountConfig(
   { account_id, email, display_name }: Pick<AccountSummary, 'account_id' | 'email' | 'display_name'>,
   provider: OAuthProvider,
+  person?: string,
 ): AccountConfig {
   const blank: ServerConfig = { host: '', port: 0, security: 'none', username: '', password: '' };
   return {
@@ -108,11 +109,13 @@ export function buildOAuthAccountConfig(
     display_name,
     imap: blank,
     smtp: { ...blank },
-    oauth: { mode: 'platform_brokered', provider },
+    oauth: { mode: 'platform_brokered', provider, ...(person && { person }) },
   };
 }
 
 export interface RegistrationPorts {
+  /** Who has linked them. */
+  person?: string | undefined;
   providerOf(accountId: AccountId): string | null | undefined;
   engine: Pick<AccountsEnginePort, 'addAccount'>;
   onRegistered?(accountId: AccountId, provider: OAuthProvider): void;
@@ -121,7 +124,7 @@ export interface RegistrationPorts {
 /** Tells the engine of the mailboxes that are linked in the cloud. One that fails does not stop the others. */
 export async function registerOAuthAccountsWithEngine(
   summaries: readonly AccountSummary[],
-  { providerOf, engine, onRegistered }: RegistrationPorts,
+  { person, providerOf, engine, onRegistered }: RegistrationPorts,
 ): Promise<{ registered: AccountId[]; skipped: AccountId[] }> {
   const registered: AccountId[] = [];
   const skipped: AccountId[] = [];
@@ -129,7 +132,7 @@ export async function registerOAuthAccountsWithEngine(
   async function register(summary: AccountSummary): Promise<OAuthProvider | null> {
     const provider = oauthProviderFor(providerOf(summary.account_id));
     if (!provider) return null;
-    const { ok } = await engine.addAccount(buildOAuthAccountConfig(summary, provider));
+    const { ok } = await engine.addAccount(buildOAuthAccountConfig(summary, provider, person));
     return ok ? provider : null;
   }
 

@@ -82,7 +82,8 @@ function run(
     },
     onReturn: (listener) => ((comeBack = listener), () => {}),
     publish(event) {
-      if (event.event === 'account_state') pushed.push(`${event.state.state} ${event.account_id}`);
+      if (event.event !== 'account_state') return;
+      pushed.push(`${event.state.is_unlinked ? 'unlinked' : event.state.state} ${event.account_id}`);
     },
     onOwnerLeft: () => pushed.push('owner left'),
     forgetTraces: () => {},
@@ -282,8 +283,9 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   for (const access of ['given', 'http_403', 'http_503', 'http_404']) {
     world.access = access;
     accounts.refresh();
-    const { engine } = await told();
+    const { engine, windows: heard } = await told();
     const isGone = access === 'http_404';
+    assert.equal(heard.includes('unlinked platform:1'), isGone);
     assert.deepEqual([engine, signed()], isGone ? [['remove platform:1'], []] : [[], ['platform:1']], access);
   }
   world.access = 'http_403';

@@ -164,6 +164,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     const owner = ownerOfMail();
     return jwt !== null && owner !== UNNAMED && owner !== (subjectOf(jwt) ?? UNNAMED);
   };
+  const owner = (): string => {
+    const jwt = session.getCurrentJwt();
+    return jwt === null ? ownerOfMail() : (subjectOf(jwt) ?? UNNAMED);
+  };
   const shown = () =>
     gate.platformVisible && !areOfOthers() ? rows().filter((row) => !isExcluded(row.account_id)) : [];
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
@@ -193,17 +197,21 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     const { summaries, excludedIds, plan, platformRowsVisible } = decision;
     const visible = summaries.filter((row) => !excludedIds.includes(row.account_id));
     const wereOfOthers = areOfOthers();
+    const known = new Set([...engineEntries().map(({ id }) => id), ...rows().map((row) => row.account_id)]);
     if (isForNews && !wereOfOthers && isDeepStrictEqual(visible, listed)) return;
     if (jwt !== null) noteOwner(subjectOf(jwt) ?? UNNAMED);
     listed = visible;
     for (const event of plan.events) publish(event);
 
     const isListed = (id: AccountId) => summaries.some((row) => row.account_id === id);
-    const missing = platformRowsVisible ? engineEntries().flatMap(({ id }) => (isListed(id) ? [] : [id])) : [];
+    const missing = platformRowsVisible ? [...known].filter((id) => !isListed(id) && !isExcluded(id)) : [];
     bringEngineInLine(wereOfOthers ? missing : []);
     if (wereOfOthers || missing.length === 0) return;
     const gone = await unlinkedAmong(missing);
-    for (const id of gone) userSettings.forgetAccount(id);
+    for (const id of gone) {
+      userSettings.forgetAccount(id);
+      publish({ event: 'account_state', account_id: id, state: { state: 'removed', is_unlinked: true } });
+    }
     if (mine === refreshes && gone.length > 0) bringEngineInLine(gone);
   }
 
@@ -252,6 +260,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     );
     const wantedRow = (id: AccountId) => wanted.find((row) => row.account_id === id);
     await registerOAuthAccountsWithEngine(wanted, {
+      person: owner() === UNNAMED ? undefined : owner(),
       providerOf: (id) => wantedRow(id)?.oauth_provider ?? railMap.get(id)?.provider,
       engine: {
         async addAccount(config) {
@@ -380,10 +389,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     } satisfies PlatformInventoryPort,
     isWished,
     /** Who is signed in, or was until the session ended by itself. Empty after a sign-out. */
-    owner(): string {
-      const jwt = session.getCurrentJwt();
-      return jwt === null ? ownerOfMail() : (subjectOf(jwt) ?? UNNAMED);
-    },
+    owner,
     /** Whether the engine brings such mailboxes to this computer. */
     isRailOn,
 

@@ -1,9 +1,24 @@
-import type { AccountId } from '../../engine/accounts.ts';
+import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
+import { cloudAccountsIn, pageStorage } from '../storedList.ts';
 import { getBridge } from './bridge.ts';
 
-/** Tells of each mailbox that is taken off this device, or goes on as another account. Returns what ends that. */
-export const onMailboxRemoved = (listener: (accountId: AccountId, movedTo?: AccountId) => void): (() => void) =>
-  getBridge().live.onEngineEvent((event) => {
-    if (event.event !== 'account_state' || event.state.state !== 'removed') return;
-    listener(event.account_id, event.state.moved_to);
-  });
+/**
+ * Tells of each mailbox that is taken off this device, or goes on as another account. One in the cloud may only not be listed for
+ * now: it is gone once it is unlinked, or its user has left. Returns what ends that.
+ */
+export function onMailboxRemoved(listener: (accountId: AccountId, movedTo?: AccountId) => void): () => void {
+  const { compose, live } = getBridge();
+  const endings = [
+    live.onEngineEvent((event) => {
+      if (event.event !== 'account_state' || event.state.state !== 'removed') return;
+      const { moved_to: movedTo, is_unlinked: isUnlinked } = event.state;
+      if (isPlatformShapedAccountId(event.account_id) && movedTo === undefined && !isUnlinked) return;
+      listener(event.account_id, movedTo);
+    }),
+    compose.onDraftNews(({ kind }) => {
+      // Also those that were not listed then.
+      if (kind === 'cloud_left') for (const accountId of cloudAccountsIn(pageStorage())) listener(accountId);
+    }),
+  ];
+  return () => endings.forEach((end) => end());
+}

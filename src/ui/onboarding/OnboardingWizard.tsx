@@ -14,7 +14,7 @@ import { settingsStore } from '../settingsStore.ts';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useFocusTrap } from '../useFocusTrap.ts';
 import { DefaultViewStep } from './DefaultViewStep.tsx';
-import { ImportStep } from './ImportStep.tsx';
+import { ImportStep, useImportTarget } from './ImportStep.tsx';
 import { SignatureStep } from './SignatureStep.tsx';
 import { ClaudeStep, ConnectStep, DoneStep, TavrenStep, WelcomeStep } from './simpleSteps.tsx';
 import { ONBOARDING_STEPS, type OnboardingStep, type StepHandle } from './steps.ts';
@@ -63,7 +63,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
     connect: !hasMailbox,
     tavren: !signedIn,
     ai: claude.state !== 'present',
-    import: hasMailbox,
+    import: useImportTarget() !== undefined,
   };
   /** The step itself has a filled button, and two would compete. */
   const hasOwnNextStep = ownNextSteps[stepId] === true;
@@ -125,15 +125,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
     connect: <ConnectStep hasMailbox={hasMailbox} onAddMailbox={addMailbox} />,
     tavren: <TavrenStep ref={stepRef} />,
     ai: <ClaudeStep ref={stepRef} />,
-    import: (
-      <ImportStep
-        ref={stepRef}
-        accountCount={accountCount}
-        activeAccountId={activeAccountId}
-        onBack={() => setStepId('connect')}
-        onSkip={skip}
-      />
-    ),
+    import: <ImportStep ref={stepRef} onBack={() => setStepId('connect')} onSkip={skip} />,
     signature: <SignatureStep ref={stepRef} accountCount={accountCount} />,
     inbox: <DefaultViewStep accountId={activeAccountId.trim()} />,
     done: <DoneStep />,

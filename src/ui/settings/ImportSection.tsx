@@ -3,12 +3,14 @@ import { useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import { ImportMail } from '../accounts/ImportMail.tsx';
 import { MailboxImport } from '../accounts/MailboxImport.tsx';
+import { canMoveHere } from '../accounts/reconsent.ts';
 import { runningImports } from '../accounts/runningImports.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { Button } from '../design/Button.tsx';
 import { ReadFailure } from '../design/EmptyState.tsx';
 import { Select } from '../design/Field.tsx';
+import { deviceNoun } from '../deviceNoun.ts';
 
 export const IMPORT_NEEDS_ACCOUNT_MESSAGE =
   'Connect an account first — importing adds mail to an existing mailbox. Add one in Settings › Accounts, then come back.';
@@ -18,6 +20,19 @@ export function importSectionSurface(accountCount: number): { canImport: boolean
   return { canImport, note: canImport ? null : IMPORT_NEEDS_ACCOUNT_MESSAGE };
 }
 
+/** Only a mailbox on this computer keeps what no server has. */
+export const isOnDevice = ({ source }: AccountSummary): boolean => source === 'local';
+
+/** Says of mailboxes in the cloud why no mail can be imported there, and what helps. */
+export function whyNotInto(inCloud: readonly AccountSummary[]): string {
+  const [first, ...others] = inCloud;
+  const which = others.length > 0 ? 'Yours lie' : `${first!.displayName} lies`;
+  const way = inCloud.some(canMoveHere)
+    ? `“Switch to on-device” in Settings › Accounts brings ${others.length > 0 ? 'one' : 'it'} here.`
+    : 'Add another one in Settings › Accounts, then come back.';
+  return `Mail can be imported only into mailboxes on ${deviceNoun()}. ${which} in the Tavren cloud. ${way}`;
+}
+
 function nameOf({ accountId, displayName, email }: AccountSummary): string {
   const name = displayName || email || accountId;
   return email && email !== name ? `${name} — ${email}` : name;
@@ -25,7 +40,7 @@ function nameOf({ accountId, displayName, email }: AccountSummary): string {
 
 export function ImportSection() {
   const { accounts, activeAccountId, accountsLoadState, refreshAccounts } = useAccounts();
-  const { canImport, note } = importSectionSurface(accounts.length);
+  const { canImport, note } = importSectionSurface(accounts.filter(isOnDevice).length);
 
   return (
     <>
@@ -42,7 +57,7 @@ export function ImportSection() {
       ) : (
         accountsLoadState.kind === 'ready' && (
           <p role="note" className="tavren-settings-note">
-            {note}
+            {accounts.length > 0 ? whyNotInto(accounts) : note}
           </p>
         )
       )}
@@ -55,7 +70,9 @@ interface ImportIntoProps {
   activeAccountId: AccountId | null;
 }
 
-function ImportInto({ accounts, activeAccountId }: ImportIntoProps) {
+function ImportInto({ accounts: all, activeAccountId }: ImportIntoProps) {
+  const accounts = all.filter(isOnDevice);
+  const inCloud = all.filter((account) => account.accountId === activeAccountId && !isOnDevice(account));
   const [chosenId, choose] = useState(activeAccountId);
   const running = useSyncExternalStore(runningImports.subscribe, runningImports.snapshot);
   const chosen = accounts.find(({ accountId }) => accountId === chosenId);
@@ -71,6 +88,7 @@ function ImportInto({ accounts, activeAccountId }: ImportIntoProps) {
         value={chosen?.accountId ?? ''}
         onChange={choose}
       />
+      {!chosen && inCloud.length > 0 && <p className="tavren-settings-note">{whyNotInto(inCloud)}</p>}
       {accounts
         .filter(({ accountId }) => accountId !== chosenId && running.has(accountId))
         .map(({ accountId, displayName }) => (

@@ -130,6 +130,19 @@ test('counts that nobody knows are no zeros', async () => {
   );
 });
 
+test('of a mailbox that the cloud alone serves from now on no folder stays', async () => {
+  mailboxes = { 'platform:7': ['Imported'] };
+  const { result } = renderHook(() => useFolderTree('platform:7'));
+  await pass(0);
+  assert.equal(result.current.items.length, 1);
+  mailboxes = {};
+  const state = { state: 'removed' };
+  act(() => listeners.forEach((hear) => hear({ event: 'account_state', account_id: 'platform:7', state } as never)));
+  await pass(FOLDER_TREE_REFRESH_DEBOUNCE_MS);
+  assert.equal(result.current.items.length, 0);
+  assert.match(result.current.notice ?? '', /aren't on/);
+});
+
 test('a mailbox that was never on this computer is not empty', async () => {
   const { result } = renderHook(() => useFolderTree('platform:7'));
   await pass(0);

@@ -88,6 +88,12 @@ export function createFolderTrees(bridge: FolderTreesBridge) {
       set(keepEqual(snapshot(), Object.fromEntries(Object.entries(snapshot()).filter(([id]) => isFollowed(id)))));
       for (const accountId of accountIds) if (!latestReads.has(accountId)) void read(accountId);
       const stop = bridge.onEngineEvent((event) => {
+        if (event.event === 'account_state' && event.state.state === 'removed' && isFollowed(event.account_id)) {
+          // The cloud alone serves the mailbox from now on, and its folders here have gone with their mail.
+          const { [event.account_id]: _, ...others } = snapshot();
+          set(others);
+          readSoon(event.account_id);
+        }
         for (const accountId of accountIds) if (isAboutOneOf([accountId], event)) readSoon(accountId);
       });
       return () => {
