@@ -52,7 +52,7 @@ const imported = (accountId: string) =>
 async function untilImported(accountId: string, count: number): Promise<void> {
   await until(`${count} letters are in ${accountId}`, async () => (await imported(accountId)).length === count, 60_000);
 }
-/** Who is asked about the erase is told of them, wherever they belong. */
+/** Whatever the mailbox. */
 async function countInStore(): Promise<number> {
   const store = openWithKey(join(userData(), 'tavren-mail-store.sqlite'), await profileKey(userData()));
   try {
@@ -94,15 +94,19 @@ afterEach(async () => {
 
 test('it is hidden with its mailbox and back with it, and nobody else sees it', async () => {
   providers.cloud.signIn.accounts[BEN] = PASSWORD;
+  const vips = `localStorage['tavren.classic.vipSenders.${idNow()}']`;
+  await application.evaluate(`${vips} = '["bo@two.example"]'`);
   for (const setting of ['ingestionAutoPopulate', 'engineOAuthRail']) {
     await set({ [setting]: false });
     await untilHidden();
     await set({ [setting]: true });
     await untilImported(idNow(), LETTERS);
   }
+  assert.equal(await application.evaluate(vips), '["bo@two.example"]');
 
   await signOut();
   await untilHidden();
+  await application.until(`${vips} === undefined`);
   await providers.cloud.mailboxes.link(BEN, 'google', EMAIL);
   await signIn(BEN);
   await application.until(`tavren.accounts.list().then(({ accounts: [row] }) => row?.is_served_here)`);

@@ -73,7 +73,9 @@ interface ImportIntoProps {
 function ImportInto({ accounts: all, activeAccountId }: ImportIntoProps) {
   const accounts = all.filter(isOnDevice);
   const inCloud = all.filter((account) => account.accountId === activeAccountId && !isOnDevice(account));
-  const [chosenId, choose] = useState(activeAccountId);
+  const [chosenId, choose] = useState(
+    inCloud.length > 0 && accounts.length === 1 ? accounts[0]!.accountId : activeAccountId,
+  );
   const running = useSyncExternalStore(runningImports.subscribe, runningImports.snapshot);
   const chosen = accounts.find(({ accountId }) => accountId === chosenId);
   const options = accounts.map((account) => ({ value: account.accountId, label: nameOf(account) }));

@@ -136,8 +136,7 @@ test('of a mailbox that the cloud alone serves from now on no folder stays', asy
   await pass(0);
   assert.equal(result.current.items.length, 1);
   mailboxes = {};
-  const state = { state: 'removed' };
-  act(() => listeners.forEach((hear) => hear({ event: 'account_state', account_id: 'platform:7', state } as never)));
+  emit('platform:7');
   await pass(FOLDER_TREE_REFRESH_DEBOUNCE_MS);
   assert.equal(result.current.items.length, 0);
   assert.match(result.current.notice ?? '', /aren't on/);

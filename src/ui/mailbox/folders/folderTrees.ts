@@ -36,15 +36,17 @@ type AccountTrees = Readonly<Record<AccountId, AccountTree>>;
 
 const NO_FOLDERS: readonly FolderTreeItem[] = [];
 
-async function readTree(bridge: FolderTreesBridge, accountId: AccountId): Promise<Omit<AccountTree, 'status'>> {
+async function readTree(bridge: FolderTreesBridge, accountId: AccountId): Promise<AccountTree> {
   const [nodes, counts] = await Promise.all([
     bridge.foldersForAccount(accountId),
     // Counts that nobody knows are no reason to hide the folders.
     bridge.folderCountsForAccount(accountId).catch(() => null),
   ]);
-  // A mailbox in the cloud has folders, if only there.
-  if (nodes.length === 0 && isPlatformAccountId(accountId)) throw new Error('never synchronised on this computer');
-  return { items: buildFolderTree(nodes, counts), haveCountsFailed: counts === null };
+  const items = buildFolderTree(nodes, counts);
+  // A mailbox in the cloud has folders, if only there. What was here of them has gone with its mail.
+  const isElsewhere = nodes.length === 0 && isPlatformAccountId(accountId);
+  const status = isElsewhere ? 'error' : items.length > 0 ? 'loaded' : 'empty';
+  return { items, haveCountsFailed: counts === null && !isElsewhere, status };
 }
 
 export function createFolderTrees(bridge: FolderTreesBridge) {
@@ -59,9 +61,7 @@ export function createFolderTrees(bridge: FolderTreesBridge) {
     // A later read knows better, and a mailbox that has left the window is not to return.
     if (latestReads.get(accountId) !== turn) return;
     const known = snapshot()[accountId];
-    const next: AccountTree = found
-      ? { ...found, status: found.items.length > 0 ? 'loaded' : 'empty' }
-      : { items: NO_FOLDERS, haveCountsFailed: false, ...known, status: 'error' };
+    const next = found ?? { items: NO_FOLDERS, haveCountsFailed: false, ...known, status: 'error' as const };
     set(keepEqual(snapshot(), { ...snapshot(), [accountId]: next }));
   }
 
@@ -88,12 +88,6 @@ export function createFolderTrees(bridge: FolderTreesBridge) {
       set(keepEqual(snapshot(), Object.fromEntries(Object.entries(snapshot()).filter(([id]) => isFollowed(id)))));
       for (const accountId of accountIds) if (!latestReads.has(accountId)) void read(accountId);
       const stop = bridge.onEngineEvent((event) => {
-        if (event.event === 'account_state' && event.state.state === 'removed' && isFollowed(event.account_id)) {
-          // The cloud alone serves the mailbox from now on, and its folders here have gone with their mail.
-          const { [event.account_id]: _, ...others } = snapshot();
-          set(others);
-          readSoon(event.account_id);
-        }
         for (const accountId of accountIds) if (isAboutOneOf([accountId], event)) readSoon(accountId);
       });
       return () => {
