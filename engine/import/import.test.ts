@@ -214,7 +214,7 @@ test('what only this computer has of a mailbox in the cloud is back with it, und
   };
   await engine.ask({ command: 'upsert_contact', contact });
   await remove('platform:1');
-  assert.equal(await countIn('platform:1'), 0);
+  assert.deepEqual([await countIn('platform:1'), await contacts()], [0, []]);
   await engine.stop();
   await start();
   await add('platform:2', 'ben');
@@ -229,6 +229,7 @@ test('what only this computer has of a mailbox in the cloud is back with it, und
   await add('platform:4');
   await remove('platform:3');
   await untilBackIn('platform:4');
+  assert.deepEqual(await contacts(), ['Cy']);
 
   await remove('platform:4');
   await engine.ask({ command: 'rekey_account', from_account_id: 'platform:4', to_account_id: ID });

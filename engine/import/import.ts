@@ -44,7 +44,9 @@ export function createImportFamily(engine: Engine): CommandFamily {
   const bringBack = (config: AccountConfig) =>
     inBackground(async () => {
       for (const id of imported.formerIds(config)) {
-        if (!accounts.get(id)) await imported.moveAccount(id, config.account_id);
+        if (accounts.get(id)) continue;
+        engine.store.accountMail.handOver(id, config.account_id);
+        await imported.moveAccount(id, config.account_id);
       }
       await imported.restore(config.account_id, stopping.signal);
     });

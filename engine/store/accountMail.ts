@@ -3,7 +3,7 @@
  * each step of an iteration is one short transaction, and in between there is time for everybody else. It is noted
  * first and stays noted until its end: what was interrupted goes on when it is begun again.
  */
-import { isPlatformShapedAccountId, LOCAL_ADDRESS_BOOK_ID } from '../../src/engine/accounts.ts';
+import { isPlatformShapedAccountId } from '../../src/engine/accounts.ts';
 import { IS_MORE_THAN_LEARNED } from './contacts.ts';
 import { countedKeys } from './conversations.ts';
 import type { KeyedDatabase } from './open.ts';
@@ -21,6 +21,16 @@ const SLICE_MS = 15;
 const MESSAGES_AT_ONCE = 20;
 const ROWS_AT_ONCE = 100;
 const PAGES_AT_ONCE = 16;
+
+/**
+ * What stays of a mailbox in the cloud, which may only not be listed for now: whom the user has typed or taken off the list. Nobody
+ * asked whether that may go.
+ */
+const LEFT_OF_CLOUD: Partial<Record<string, string>> = {
+  contact: `(${IS_MORE_THAN_LEARNED} OR is_deleted)`,
+  contact_address:
+    'contact_id IN (SELECT contact_id FROM contact WHERE contact.account_id = contact_address.account_id)',
+};
 
 const FOLDER_TABLES = ['account_folder', 'account_folder_meta', 'served_by'];
 const TABLES_BESIDE = [
@@ -87,9 +97,8 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
 
   function removeNext(accountId: string, removed: string[]): boolean {
     const removeRows = (table: string) => {
-      // Whom the user took off the list stays off it when a mailbox in the cloud is back.
-      const isMark = table === 'contact' && isPlatformShapedAccountId(accountId) ? 'is_deleted' : 'false';
-      const rows = `${table} WHERE account_id = ? AND NOT ${isMark} LIMIT ${ROWS_AT_ONCE}`;
+      const isLeft = (isPlatformShapedAccountId(accountId) && LEFT_OF_CLOUD[table]) || 'false';
+      const rows = `${table} WHERE account_id = ? AND NOT ${isLeft} LIMIT ${ROWS_AT_ONCE}`;
       return sql(`DELETE FROM ${rows}`).run(accountId).changes > 0;
     };
     const thread = nextThread(accountId);
@@ -116,6 +125,9 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
       yield removed;
       removed = [];
     }
+    // The same mail will count anew for the contacts that are left.
+    const counts = 'sent_count = 0, received_count = 0, last_interaction_ms = 0';
+    sql(`UPDATE contact SET ${counts} WHERE account_id = ?`).run(accountId);
     onMailboxesChanged();
     yield removed;
   }
@@ -124,17 +136,13 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
     sql(`UPDATE OR REPLACE ${table} SET account_id = ? WHERE account_id = ? LIMIT ${ROWS_AT_ONCE}`).run(to, from)
       .changes > 0;
 
-  const contactsThat = (condition: string) => {
-    const ids = `SELECT contact_id FROM contact WHERE account_id = @accountId AND (${condition})`;
-    return ['contact_address', 'contact'].map(
-      (table) => `${table} SET account_id = @heir WHERE contact_id IN (${ids})`,
-    );
-  };
-
   /** What does not come again with the mail. What the heir has itself stays as it is. */
   const handOver = db.transaction((accountId: string, heir: string) => {
+    const typed = `SELECT contact_id FROM contact WHERE account_id = @accountId
+      AND (${IS_MORE_THAN_LEARNED} OR is_deleted)`;
     for (const rows of [
-      ...contactsThat(`${IS_MORE_THAN_LEARNED} OR is_deleted`),
+      `contact_address SET account_id = @heir WHERE contact_id IN (${typed})`,
+      `contact SET account_id = @heir WHERE contact_id IN (${typed})`,
       'account_settings SET account_id = @heir WHERE true',
       'send_submission SET account_id = @heir WHERE true',
       'engine_resend_job SET account_id = @heir WHERE true',
@@ -142,19 +150,6 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
       sql(`UPDATE OR IGNORE ${rows} AND account_id = @accountId`).run({ accountId, heir });
     }
   });
-
-  /** The user wrote them down on this computer, and was not asked whether they may go. */
-  const keepContacts = db.transaction((accountId: string) => {
-    for (const rows of contactsThat(`${IS_MORE_THAN_LEARNED} AND NOT is_deleted`)) {
-      sql(`UPDATE OR IGNORE ${rows} AND account_id = @accountId`).run({ accountId, heir: LOCAL_ADDRESS_BOOK_ID });
-    }
-  });
-
-  function* removeAll(accountId: string): Generator<string[]> {
-    // One in the cloud is only not listed here now.
-    if (isPlatformShapedAccountId(accountId)) keepContacts.immediate(accountId);
-    yield* remove(accountId);
-  }
 
   function moveNext(from: string, to: string): boolean {
     const thread = nextThread(from);
@@ -240,9 +235,10 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
       sql(`SELECT 1 FROM account_change WHERE account_id = ? AND stage = 'gone'`).get(accountId) !== undefined,
 
     remove,
+    handOver,
 
     carryOut: ({ accountId, newId, stage }: AccountChange): Generator<string[]> =>
-      newId === null ? removeAll(accountId) : move(accountId, newId, stage === 'moving'),
+      newId === null ? remove(accountId) : move(accountId, newId, stage === 'moving'),
 
     /** What is left to tidy needs no name. One that is linked in the cloud will be announced again, and keeps its own. */
     end({ accountId, newId }: AccountChange): void {

@@ -97,11 +97,14 @@ const BEST_FIRST = `sent_count > 0 OR source <> 'learned-from-mail' DESC, last_i
 /** Contacts that the same mail would not bring again as they are. */
 export const IS_MORE_THAN_LEARNED = `(source <> 'learned-from-mail' OR details_json ->> 'is_changed_here' IS 1)`;
 
+/** What the user typed in a mailbox of the cloud waits for it, and is nobody else's meanwhile. */
+const IS_HERE = `(account_id NOT LIKE 'platform:%' OR account_id IN (SELECT account_id FROM served_by))`;
+
 /** Each mailbox learns from its own mail, but to the reader a person is one, and none beside a contact of the same address. */
 const ONCE_EACH = `
   AND (${IS_MORE_THAN_LEARNED} OR contact_id NOT IN (
     SELECT 'mail:' || email FROM contact_address JOIN contact USING (account_id, contact_id)
-    WHERE is_deleted = 0 AND ${IS_MORE_THAN_LEARNED}))
+    WHERE is_deleted = 0 AND ${IS_MORE_THAN_LEARNED} AND ${IS_HERE}))
   GROUP BY contact_id, CASE WHEN ${IS_MORE_THAN_LEARNED} THEN account_id END`;
 
 /**
@@ -119,6 +122,7 @@ export function queryContacts(
   const wanted = (isByName ? folded.trim() : folded).replace(/[\\%_]/g, '\\$&');
   const rows = sql(
     `SELECT *${isByName ? ', min(account_id)' : ''} FROM contact WHERE is_deleted = 0 AND words LIKE '%' || @wanted || '%' ESCAPE '\\'
+       AND ${IS_HERE}
        ${contactId === undefined ? '' : 'AND contact_id = @contactId'}
        ${isByName ? ONCE_EACH : ''}
      ORDER BY ${isByName ? 'words' : BEST_FIRST}, account_id, contact_id LIMIT @limit OFFSET @offset`,

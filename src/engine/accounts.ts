@@ -2,9 +2,6 @@
 
 export type AccountId = string;
 
-/** Holds the contacts that the user enters and no mailbox has. */
-export const LOCAL_ADDRESS_BOOK_ID: AccountId = 'local-address-book';
-
 export type OAuthProvider = 'google' | 'm365';
 
 export interface ServerConfig {

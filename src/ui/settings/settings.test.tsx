@@ -326,7 +326,9 @@ test('an import from the settings goes on while they are closed, and is found an
   const cancelled: string[] = [];
   const account = (id: string) => ({ account_id: id, email: `${id}@x.example`, display_name: id });
   const answers = {
-    [IPC.accountsList]: () => ({ accounts: [account('ada'), account('bob')] }),
+    [IPC.accountsList]: () => ({
+      accounts: [account('ada'), account('bob'), { ...account('cy'), source: 'platform' }],
+    }),
     [IPC.accountsPickImportSource]: () => ({ path: '/home/ada/old.mbox', label: 'old.mbox', isDirectory: false }),
     [IPC.accountsStartImport]: () => ({ accepted: true, requestId: 4 }),
     [IPC.accountsCancelImport]: (accountId: string) => (cancelled.push(accountId), { ok: true }),
@@ -350,6 +352,16 @@ test('an import from the settings goes on while they are closed, and is found an
   await press('Show');
   await press('Cancel import');
   assert.deepEqual(cancelled, ['bob']);
+});
+
+test('where all mailboxes lie in the cloud the import says what helps', async () => {
+  const ada = { account_id: 'platform:7', email: 'ada@gmail.com', display_name: null, source: 'platform' };
+  await openSettings({ initialSection: 'import' }, { [IPC.accountsList]: () => ({ accounts: [ada] }) });
+  assert.match(
+    screen.getByRole('note').textContent ?? '',
+    /ada@gmail.com lies in the Tavren cloud. “Switch to on-device”/,
+  );
+  assert.equal(screen.queryByText('Choose mail…'), null);
 });
 
 test('without a mailbox the import says where to add one', async () => {

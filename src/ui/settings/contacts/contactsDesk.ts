@@ -1,5 +1,4 @@
 /** The contacts section's state: what is listed, what is open, and what has become of a change. */
-import { LOCAL_ADDRESS_BOOK_ID } from '../../../engine/accounts.ts';
 import type { EngineEvent } from '../../../engine/events.ts';
 import { createStore } from '../../createStore.ts';
 import type { Feedback } from '../../design/FeedbackLine.tsx';
@@ -13,6 +12,7 @@ import {
   contactsSurface,
   fieldsOfContact,
   filterContacts,
+  LOCAL_ADDRESS_BOOK_ID,
   mergeEdits,
   rankContacts,
   reduceContactsLocal,

@@ -1,10 +1,12 @@
 /** What the contacts section knows of contacts: how they are named, ordered, found, entered and changed. */
 import type { ContactRow } from '../../../../bridge/contacts.ts';
-import { LOCAL_ADDRESS_BOOK_ID } from '../../../engine/accounts.ts';
 import { foldedWords, isMachine } from '../../../engine/contactWords.ts';
 import { isValidRecipientAddress } from '../../../shared/compose/recipientAddress.ts';
 
 export type ContactsListItem = ContactRow;
+
+/** Holds what the user enters here and no provider's account has. */
+export const LOCAL_ADDRESS_BOOK_ID = 'local-address-book';
 
 /** Somebody in recent mail. */
 export interface MailParticipant {

@@ -1,9 +1,13 @@
 /** Where the contacts section reads and writes: the engine's address book, over the bridge, unless it is given another. */
 import type { ContactsListResult, ContactsRequest } from '../../../../bridge/contacts.ts';
-import { LOCAL_ADDRESS_BOOK_ID } from '../../../engine/accounts.ts';
 import { getBridge, type TavrenBridge } from '../../bridge/bridge.ts';
 import { isPlatformAccountId } from '../../mailbox/accountLoad.ts';
-import { contactsSurface, type ContactsListItem, type MailParticipant } from './contactsModel.ts';
+import {
+  contactsSurface,
+  LOCAL_ADDRESS_BOOK_ID,
+  type ContactsListItem,
+  type MailParticipant,
+} from './contactsModel.ts';
 
 export interface ContactsQuery {
   prefix: string;
