@@ -4,7 +4,7 @@ import { KEEP_AGAIN_EVENT, type KeepAgainEvent } from '../../../bridge/compose.t
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
-import { onMailboxRemoved } from '../bridge/mailboxRemovals.ts';
+import { onMailboxRemoved } from '../mailboxRemovals.ts';
 import { LAST_SAVE_EVENT, type LastSave } from '../../shared/compose/lastSave.ts';
 import { UNSAVED_WORK_EVENT, type NameUnsaved } from '../../shared/unsavedWork.ts';
 import type { MailTasks } from '../mailTasks.ts';

@@ -1,5 +1,5 @@
 /** What this window remembers of a mailbox goes with it: whom it points out, what it pins and mutes, how it is listed. */
-import { onMailboxRemoved } from '../bridge/mailboxRemovals.ts';
+import { onMailboxRemoved } from '../mailboxRemovals.ts';
 import { forgetAccountComposeFormat, moveAccountComposeFormat } from '../composer/composePrefs.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { createDisclosures } from './folders/disclosures.ts';

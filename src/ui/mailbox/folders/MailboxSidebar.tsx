@@ -6,7 +6,7 @@ import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type MouseE
 import type { ExecuteTaskCommand } from '../../../../bridge/gates.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
-import { onMailboxRemoved } from '../../bridge/mailboxRemovals.ts';
+import { onMailboxRemoved } from '../../mailboxRemovals.ts';
 import type { MenuEntry } from '../../design/Menu.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';

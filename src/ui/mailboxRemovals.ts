@@ -1,6 +1,6 @@
-import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
-import { cloudAccountsIn, pageStorage } from '../storedList.ts';
-import { getBridge } from './bridge.ts';
+import { isPlatformShapedAccountId, type AccountId } from '../engine/accounts.ts';
+import { cloudAccountsIn, pageStorage } from './storedList.ts';
+import { getBridge } from './bridge/bridge.ts';
 
 /**
  * Tells of each mailbox that is taken off this device, or goes on as another account. One in the cloud may only not be listed for
