@@ -7,6 +7,8 @@ export interface PlatformListThreadsRequest {
   limit?: number;
   /** `nextOffset` of the page before. */
   offset?: number;
+  /** That of the page before. Where mail was sorted away since, the page begins so much further up. */
+  knownUntil?: string;
   search?: string;
   since?: string;
   until?: string;
@@ -19,8 +21,10 @@ export interface PlatformThreadPage {
   headers: ThreadHeader[];
   /** Of the whole Inbox, as far as the first page tells. */
   total: number;
-  /** Absent after the last page. What was sorted away since has moved the rest up by as many. */
+  /** Absent after the last page. */
   nextOffset?: number;
+  /** The date down to which the cloud's list was read, also where it held other mailboxes' mail. */
+  knownUntil?: string;
   /** It comes from the store of this computer, and tells nothing about whether the cloud can be reached. */
   isLocal?: true;
   /** The mailbox could not be read, which is not the same as an empty one. */

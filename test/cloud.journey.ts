@@ -218,6 +218,64 @@ for (const { where, addresses, isRailOn } of cases) {
   });
 }
 
+/** From the first row to the last, as somebody who scrolls through them sees them. */
+async function readThrough(): Promise<string[]> {
+  const seen = await application.evaluate<string[]>(`(async () => {
+    const list = ${LIST};
+    const seen = new Set();
+    const isScroller = (element) => element.scrollHeight > element.clientHeight + 1;
+    let scroller = list;
+    while (!isScroller(scroller) && scroller.parentElement) scroller = scroller.parentElement;
+    scroller.scrollTop = 0;
+    for (let still = 0; still < 10;) {
+      await new Promise((done) => setTimeout(done, 50));
+      for (const row of list.querySelectorAll('[role=option] .thread-subject > span')) seen.add(row.innerText);
+      const before = scroller.scrollTop;
+      scroller.scrollTop += scroller.clientHeight / 2;
+      still = scroller.scrollTop === before ? still + 1 : 0;
+    }
+    scroller.scrollTop = 0;
+    return [...seen];
+  })()`);
+  return seen.sort();
+}
+
+test('no letter of two long mailboxes in the cloud stays hidden, whoever sorts others away and whichever page fails', async () => {
+  const { cloud, google } = providers;
+  const counts = { 'kim@gmail.com': 330, 'lea@gmail.com': 60 };
+  for (const [address, count] of Object.entries(counts)) {
+    const everyMs = (330 / count) * 3_600_000;
+    for (let nth = 0; nth < count; nth += 1) {
+      const [name] = address.split('@');
+      const date = new Date(Date.now() - (nth + 1) * everyMs).toUTCString();
+      const head = `From: bo@two.example\nTo: ${address}\nSubject: ${name} ${nth}\nDate: ${date}\nMessage-ID: <${name}.${nth}@two.example>`;
+      await google.mail.deliver(name!, `${head}\n\nHi\n`);
+    }
+    await cloud.mailboxes.link(ANN, 'google', address);
+  }
+  const inInboxes = async () =>
+    (await Promise.all(Object.keys(counts).map(async (address) => Object.keys(await onServer(address))))).flat().sort();
+  cloud.messages.listing.lastOffset = 100;
+  await signIn(false);
+  await application.untilShown('Couldn’t load older mail of');
+  cloud.messages.listing.lastOffset = Infinity;
+  await application.until(`!document.body.innerText.includes('Couldn’t load older mail of')`);
+
+  await application.openConversation('kim 0');
+  for (let nth = 1; nth <= 8; nth += 1) {
+    await application.press('e');
+    await until('it is archived', async () => (await inInboxes()).length === 390 - nth);
+  }
+  await withMail(mailboxOf('kim@gmail.com'), async (phone) => {
+    await phone.mailboxOpen('INBOX');
+    await phone.messageMove('100:140', '[Gmail]/All Mail');
+  });
+  const left = await inInboxes();
+  // As for somebody who comes back to the window.
+  await application.evaluate(`window.dispatchEvent(new Event('focus'))`);
+  await until('all of them are listed', async () => quoted(await readThrough()) === quoted(left));
+});
+
 test('who may only read a mailbox gives the permission to send in the browser, and the letter that was begun leaves', async () => {
   const { cloud, google } = providers;
   await receive('irma@gmail.com', 'Ferry');

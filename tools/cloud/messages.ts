@@ -21,6 +21,8 @@ export function createMessages({ secret }: Frame, { linked }: Mailboxes, mail: L
     /** Where it leads instead of to the file. */
     leadsTo: undefined as string | undefined,
   };
+  /** Pages that begin further down than `lastOffset` are answered with 503. */
+  const listing = { lastOffset: Infinity };
   const offered = new Map<string, { mimeType: string; content: Buffer }>();
 
   const mailboxesOf = (person: string, channel?: string | null) =>
@@ -41,6 +43,7 @@ export function createMessages({ secret }: Frame, { linked }: Mailboxes, mail: L
       const [direction, conversation, search] = ['direction', 'chat_external_id', 'search'].map((name) =>
         query.get(name),
       );
+      if (Number(query.get('offset') ?? 0) > listing.lastOffset) return refusal(503, 'on_order');
       const sinceMs = Date.parse(query.get('since') ?? '');
       const untilMs = Date.parse(query.get('until') ?? '');
       const all: CloudMessage[] = [];
@@ -111,7 +114,7 @@ export function createMessages({ secret }: Frame, { linked }: Mailboxes, mail: L
     },
   };
 
-  return { files, routes, openRoutes };
+  return { files, listing, routes, openRoutes };
 }
 
 function rowOf(message: CloudMessage, content: Email, all: CloudMessage[]) {

@@ -19,6 +19,7 @@ const LIST = lenientObject({
   accountId: text,
   limit: perhaps(z.number()),
   offset: perhaps(z.number()),
+  knownUntil: perhaps(trimmedName),
   search: perhaps(trimmedName),
   since: perhaps(trimmedName),
   until: perhaps(trimmedName),

@@ -9,6 +9,7 @@ import type { PlatformApiClient } from '../auth/platformApiClient.ts';
 import { listOf } from '../channels/schemas.ts';
 import {
   belongsToAccount,
+  dateOf,
   FILE,
   messageToModel,
   messageToThreadHeader,
@@ -25,6 +26,8 @@ const MESSAGES_PATH = '/api/v1/messages';
 const MAX_LIMIT = 200;
 /** Of the provider's common list for one page of a mailbox: the busier one of two must not keep everybody waiting. */
 const MAX_READS_PER_PAGE = 5;
+/** Rows that are read once more, to see that none is missing between two pages. */
+const OVERLAP = 20;
 
 const DOWNLOADS = listOf(
   FILE.extend({
@@ -92,14 +95,17 @@ export function createMailReads({
       if (!isMailChannel(mailbox)) return nothing;
 
       const limit = pageSize(request.limit);
-      // By id: a letter that comes in between two reads moves the others on.
+      // By id: what comes or goes in between two reads moves the others.
       const headers = new Map<string, ThreadHeader>();
+      const otherRows = new Set<number>();
+      let { knownUntil } = request;
       let offset = wholeNumber(request.offset);
-      let othersCount = 0;
+      let room = limit;
       let total = 0;
       let hasMore = true;
-      for (let reads = 0; hasMore && headers.size < limit && reads < MAX_READS_PER_PAGE; reads += 1) {
-        const size = reads === 0 ? limit : MAX_LIMIT;
+      for (let reads = 0; hasMore && room > 0 && reads < MAX_READS_PER_PAGE; reads += 1) {
+        const size = knownUntil === undefined ? limit : MAX_LIMIT;
+        if (knownUntil !== undefined) offset = Math.max(0, offset - OVERLAP);
         const read = await readMessages({
           channel_type: mailbox.channelType,
           // So the cloud calls what lies in the Inbox.
@@ -112,23 +118,32 @@ export function createMailReads({
           if (headers.size > 0) break;
           return { ...nothing, unavailable: true, reason: read.reason };
         }
-        let taken = 0;
-        for (; taken < read.items.length && headers.size < limit; taken += 1) {
-          const message = parseMessage(read.items[taken]);
+        const messages = read.items.map(parseMessage);
+        if (knownUntil !== undefined && offset > 0 && !reachesUpTo(knownUntil, messages)) {
+          // So many were sorted away, by whomever, that what follows has moved up past the overlap.
+          offset = Math.max(0, offset - MAX_LIMIT + 2 * OVERLAP);
+          continue;
+        }
+        const end = offset + messages.length;
+        for (const message of messages) {
+          if (room === 0) break;
+          offset += 1;
+          if (message) knownUntil = dateOf(message);
           if (message && belongsToAccount(message, mailbox)) {
             const header = messageToThreadHeader(accountId, message);
+            const isRepeated = request.knownUntil !== undefined && header.last_message_at > request.knownUntil;
+            if (!isRepeated && !headers.has(header.thread_id)) room -= 1;
             headers.set(header.thread_id, stars.has(accountId, message) ? { ...header, starred: true } : header);
-          } else othersCount += 1;
+          } else otherRows.add(offset);
         }
-        offset += taken;
         total = typeof read.total === 'number' ? read.total : 0;
-        hasMore = taken < read.items.length || (taken > 0 && (total > 0 ? offset < total : taken >= size));
+        hasMore = offset < end || (total > 0 ? messages.length > 0 && offset < total : messages.length >= size);
       }
       return {
         accountId,
         headers: [...headers.values()],
-        total: Math.max(headers.size, total - othersCount),
-        ...(hasMore && { nextOffset: offset }),
+        total: Math.max(headers.size, total - otherRows.size),
+        ...(hasMore && { nextOffset: offset, ...(knownUntil !== undefined && { knownUntil }) }),
       };
     },
 
@@ -169,6 +184,10 @@ export function createMailReads({
     },
   };
 }
+
+/** Whether they follow without a gap on what is known: the cloud lists the newest first. */
+const reachesUpTo = (knownUntil: string, messages: readonly (PlatformMessage | null)[]) =>
+  messages.some((message) => message && dateOf(message) >= knownUntil);
 
 const wholeNumber = (value = 0) => (Number.isSafeInteger(value) && value > 0 ? value : 0);
 const pageSize = (limit?: number) => Math.min(wholeNumber(limit) || MAX_LIMIT, MAX_LIMIT);

@@ -97,7 +97,7 @@ const BUSY = 'other@mail.example';
 const pages: [what: string, owners: string[], limit: number, total: number, expected: string[]][] = [
   ['alone', [ANN, ANN, ANN], 2, 3, ['0 1', '2']],
   ['beside a busy one', [BUSY, ANN, ...Array<string>(300).fill(BUSY), ANN, ANN], 2, 3, ['1 302', '303']],
-  ['behind more than one look reaches', [...Array<string>(900).fill(BUSY), ANN], 50, 51, ['', '900']],
+  ['behind more than one look reaches', [...Array<string>(900).fill(BUSY), ANN], 50, 131, ['', '900']],
   ['empty', [], 2, 0, ['']],
 ];
 
@@ -112,6 +112,43 @@ for (const [what, owners, limit, total, expected] of pages) {
       offset = page.nextOffset;
     }
     assert.deepEqual(seen, expected);
+  });
+}
+
+const sortedAway: [what: string, from: number, count: number][] = [
+  ['a few of the first', 0, 8],
+  ['the last ones that were listed', 150, 50],
+  ['more than a page, of both mailboxes', 0, 450],
+  ['all but the last', 0, 899],
+];
+
+for (const [what, from, count] of sortedAway) {
+  test(`what is sorted away between two pages hides no other mail: ${what}`, async () => {
+    const newestMs = Date.parse('2030-01-07T12:00:00Z');
+    const all = Array.from({ length: 900 }, (_, at) => {
+      const received_at = new Date(newestMs - at * 60_000).toISOString();
+      return message(at, { received_at, account_id: at % 3 === 0 ? BUSY : ANN });
+    });
+    const { mail } = open({
+      'GET /api/v1/messages?'({ path }) {
+        const query = new URL(path, 'https://cloud.example').searchParams;
+        const [offset, limit] = [Number(query.get('offset')), Number(query.get('limit'))];
+        return ok({ items: all.slice(offset, offset + limit), total: all.length });
+      },
+    });
+    let page = await mail.list({ accountId: MAILBOX });
+    const seen = new Set(page.headers.map(({ thread_id }) => thread_id));
+    all.splice(from, count);
+    while (page.nextOffset !== undefined) {
+      const { nextOffset: offset, knownUntil } = page;
+      page = await mail.list({ accountId: MAILBOX, offset, ...(knownUntil !== undefined && { knownUntil }) });
+      for (const { thread_id } of page.headers) seen.add(thread_id);
+    }
+    const left = all.filter(({ account_id }) => account_id === ANN).map(({ id }) => `${MAILBOX}::msg:${String(id)}`);
+    assert.deepEqual(
+      left.filter((id) => !seen.has(id)),
+      [],
+    );
   });
 }
 

@@ -26,7 +26,7 @@ import { MissingMailNote } from './threadList/LeftOutMailboxes.tsx';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { standingOfList } from './threadList/listStanding.ts';
-import { ListState, MailboxFailure, OldMailboxes } from './threadList/ListState.tsx';
+import { ListState, MailboxFailure, MissingRest, OldMailboxes } from './threadList/ListState.tsx';
 import { useShownRows } from './threadList/shownRows.ts';
 import { VirtualThreadList } from './threadList/VirtualThreadList.tsx';
 import { useWayToFound } from './threadList/wayToFound.ts';
@@ -190,6 +190,7 @@ export function ListPane(props: ListPaneProps) {
           gmailShortcuts={gmailShortcuts}
         />
         <OldMailboxes {...facts} rows={stored} onRetry={mail.reload} />
+        <MissingRest {...facts} {...mail} onRetry={() => void mail.retryRest()} />
         {missingAtFoot && <MissingMailNote missing={missingAtFoot} />}
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>

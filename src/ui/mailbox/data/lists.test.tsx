@@ -349,7 +349,7 @@ test('cloud inboxes are read again when someone looks, and a failure is never an
   await pass();
   assert.deepEqual(asked, [{ accountId: CLOUD, limit: 200, offset: 0, search: 'boat' }]);
   assert.deepEqual([result.current.list.all.length, result.current.pager?.hasMore], [200, true]);
-  rerender({ visibleEnd: 20 });
+  rerender({ visibleEnd: 120 });
   await pass();
   assert.deepEqual([result.current.list.all.length, result.current.pager?.hasMore, offsets()], [250, false, [0, 200]]);
 
@@ -365,6 +365,26 @@ test('cloud inboxes are read again when someone looks, and a failure is never an
   assert.deepEqual([all.length, statusByAccount[CLOUD], failureKindByAccount[CLOUD]], [250, 'error', 'network']);
   await pass(FOREGROUND_REFRESH_MS);
   assert.equal(asked.length, 4);
+});
+
+test('the quieter of two cloud mailboxes has all its letters among those of the busy one', async () => {
+  const quiet = Array.from({ length: 60 }, (_, nth) => mail(`quiet/${nth}`, 'platform:8', 9_999 - 5 * nth));
+  store = { [CLOUD]: many(CLOUD, 900), 'platform:8': quiet };
+  const whole = [...(store[CLOUD] as ThreadHeader[]), ...quiet].sort(orderOf());
+  const { result, rerender } = renderHook(
+    ({ visibleEnd }) => useClassicRows(CLOUD, [CLOUD, 'platform:8'], '', { visibleEnd }),
+    { initialProps: { visibleEnd: 0 } },
+  );
+  for (const visibleEnd of [0, 150, 400, 960]) {
+    rerender({ visibleEnd });
+    await pass();
+    const inView = result.current.all.slice(0, visibleEnd + 50).map(({ threadId }) => threadId);
+    assert.deepEqual(
+      inView,
+      whole.slice(0, visibleEnd + 50).map(({ thread_id }) => thread_id),
+    );
+  }
+  assert.equal(result.current.hasMore, false);
 });
 
 test('a new minute changes only the rows that tell another time', () => {

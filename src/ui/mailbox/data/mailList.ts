@@ -63,6 +63,8 @@ export interface MailList {
   status: AccountLoadStatus;
   statusByAccount: AccountLoadStatuses;
   failureKindByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
+  /** The mailboxes whose older mail could not be read, and why. That is tried again. */
+  restFailureByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
   notice: string | null;
   /** Null when nobody could count. */
   total: number | null;
@@ -73,7 +75,12 @@ export interface MailList {
   cloudSearch?: CloudSearch | undefined;
   /** Of the cloud's mailboxes. What is on this computer comes as far as someone looks. */
   loadMore(): Promise<void>;
+  /** Reads on where that has failed. */
+  retryRest(): Promise<void>;
 }
+
+/** Of the cloud's mailboxes so many are read before they come into view. */
+const ROWS_AHEAD = CLASSIC_PAGE_SIZE / 2;
 
 const NOTHING: readonly never[] = [];
 const NO_MAIL: ListedMail = { scopes: NOTHING };
@@ -162,12 +169,15 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
     );
   }, [ownCloudId, cloud.headers]);
 
-  const isNearEnd = visibleEnd + CLASSIC_PAGE_SIZE > headers.length;
-  const { loadMore, hasMore: hasMoreInCloud } = cloud;
+  // The quieter one of two mailboxes may lack letters far above the last row of the other.
+  const { loadMore, hasMore: hasMoreInCloud, knownUntil } = cloud;
+  const soonInView = headers[visibleEnd + ROWS_AHEAD];
+  const isSorted = query.sort !== undefined && query.sort !== 'date';
+  const mayLack = knownUntil !== null && (!soonInView || (!isSorted && soonInView.last_message_at < knownUntil));
   useEffect(() => {
-    if (hasMoreInCloud && isNearEnd) void loadMore();
+    if (mayLack) void loadMore();
     // oxlint-disable-next-line react/exhaustive-effect-dependencies -- one page may not reach far enough
-  }, [hasMoreInCloud, isNearEnd, loadMore, headers.length]);
+  }, [mayLack, loadMore, cloud.headers]);
 
   const stableRows = useStableRows(headers, now, isDemonstration ? isInDemonstrationBrief : undefined);
   const isSnoozed = wanted[0]?.kind === 'view' && wanted[0].view === 'snoozed';
@@ -182,6 +192,7 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
     status: isDemonstration ? 'loaded' : aggregateLoadStatus(Object.keys(statusByAccount), statusByAccount),
     statusByAccount,
     failureKindByAccount: cloud.failureKindByAccount,
+    restFailureByAccount: cloud.restFailureByAccount,
     notice: isMissing ? whyNoFolders(wanted[0]!.accountIds[0]!) : null,
     total: useThreadCount(cloud.active ? null : countedScope(scopes), query, headers, reloadNonce),
     hasMore: stored.hasMore || hasMoreInCloud,
@@ -194,6 +205,7 @@ function useList({ scopes: wanted, inboxOf }: ListedMail, options: ListOptions):
         }
       : undefined,
     loadMore,
+    retryRest: cloud.retryRest,
   };
 }
 

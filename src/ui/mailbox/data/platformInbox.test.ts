@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import type { PlatformThreadPage } from '../../../../bridge/cloud.ts';
 import { exampleHeader } from '../../../data/search/exampleHeader.ts';
 import { inboxNews } from './inboxNews.ts';
@@ -150,6 +150,56 @@ test('what was archived further down than a new first page reaches leaves the li
   inboxNews.done({ accountId: CLOUD, threadId: 'b', action: 'archive' });
   await list.refresh();
   assert.equal(list.rows(), 'd c a');
+});
+
+test('what another device has sorted away leaves the list where a page is read anew, and what lies behind stays', async () => {
+  const letters = [mail('e', 5), mail('d', 4), mail('c', 3), mail('b', 2), mail('a', 1)];
+  const list = open(({ offset }) => {
+    const headers = letters.slice(offset, offset + 2);
+    const end = offset + headers.length;
+    return { headers, ...(end < letters.length && { nextOffset: end }) };
+  });
+  await list.refresh();
+  await list.inbox.loadMore();
+  await list.inbox.loadMore();
+  letters.splice(3, 1);
+  await list.refresh();
+  assert.equal(list.rows(), 'e d c b a');
+  await list.inbox.loadMore();
+  assert.deepEqual([list.rows(), list.state().hasMore], ['e d c a', false]);
+});
+
+test('a page that fails is not the end: the list says so and reads on, after a longer pause each time', async () => {
+  vi.useFakeTimers();
+  try {
+    let isFailing = true;
+    const list = open(({ offset }) => {
+      if (offset === 0) return { headers: [mail('b', 2)], nextOffset: 1 };
+      return isFailing ? { unavailable: true, reason: 'http_503' } : { headers: [mail('a', 1)] };
+    });
+    list.inbox.refresh();
+    await vi.advanceTimersByTimeAsync(0);
+    const triesWithin = async (ms: number) => {
+      const before = list.asked.length;
+      await list.inbox.loadMore();
+      await vi.advanceTimersByTimeAsync(ms);
+      return list.asked.length - before;
+    };
+    const tries = [
+      await triesWithin(0),
+      await triesWithin(10_000),
+      await triesWithin(10_000),
+      await triesWithin(60_000),
+    ];
+    assert.deepEqual(tries, [1, 1, 1, 2]);
+    const { status, hasMore, restFailure } = list.state();
+    assert.deepEqual([list.rows(), status, hasMore, restFailure], ['b', 'loaded', true, 'cloud_fault']);
+    isFailing = false;
+    await list.inbox.retryRest();
+    assert.deepEqual([list.rows(), list.state().hasMore, list.state().restFailure], ['b a', false, undefined]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('a star is in the list as soon as the cloud has taken it', async () => {

@@ -16,6 +16,7 @@ export interface PlatformPageRequest {
   accountId: AccountId;
   limit: number;
   offset: number;
+  knownUntil?: string;
   search?: string;
 }
 
@@ -33,6 +34,10 @@ export interface PlatformMailbox {
   hasMore: boolean;
   /** Where the next page begins: the cloud counts what it leaves out as well. */
   nextOffset: number;
+  /** The date down to which the rows are as the cloud lists them. Those behind it are from an earlier look. */
+  knownUntil: string | undefined;
+  /** Why the last try to read on failed. It is tried again. */
+  restFailure?: ReadFailureKind | undefined;
   /** The rows come from the store, with the engine's names. */
   isLocal: boolean;
 }
@@ -42,7 +47,8 @@ export interface PlatformInboxState {
   isLoadingMore: boolean;
 }
 
-type Page = Pick<PlatformMailbox, 'hasMore' | 'nextOffset' | 'isLocal'> & { headers: ThreadHeader[] };
+type Place = Pick<PlatformMailbox, 'nextOffset' | 'knownUntil'>;
+type Page = Place & Pick<PlatformMailbox, 'hasMore' | 'isLocal' | 'restFailure'> & { headers: ThreadHeader[] };
 
 /** A full page is probably not the last one, unless the mailbox holds no more. */
 export function pageHasMore(rows: number, limit: number, total: unknown, loaded: number): boolean {
@@ -67,12 +73,6 @@ function kindOfReason(reason: string | undefined): ReadFailureKind {
   return cloudFailureKind(reason) === 'offline' ? 'network' : 'cloud_fault';
 }
 
-/** What came or went before the next page has moved that as well. */
-function withHeaders(mailbox: PlatformMailbox, headers: readonly ThreadHeader[]): PlatformMailbox {
-  const nextOffset = Math.max(0, mailbox.nextOffset + headers.length - mailbox.headers.length);
-  return { ...mailbox, headers, nextOffset, status: statusOf(headers, mailbox.hasMore) };
-}
-
 /** The cloud may have to leaf through much of another mailbox before it finds something of this one. */
 const statusOf = ({ length }: readonly ThreadHeader[], hasMore: boolean): AccountLoadStatus =>
   length > 0 ? 'loaded' : hasMore ? 'loading' : 'empty';
@@ -88,10 +88,16 @@ const JUST_NOW_MS = 2000;
 /** What fills the tallest window. The rest of an Inbox that nobody has seen yet comes behind it. */
 const FIRST_ROWS = 50;
 
+/** Between tries to read on, longer each time. */
+const FIRST_PAUSE_MS = 4000;
+const LONGEST_PAUSE_MS = 60_000;
+
+const BEGINNING: Place = { nextOffset: 0, knownUntil: undefined };
+
 /** The cloud may look for these letter by letter. */
 const MORE_THAN_WORDS = /[:"]|(?:^| )(?:-|OR )/;
 
-const UNREAD: PlatformMailbox = { headers: [], status: 'loading', hasMore: false, nextOffset: 0, isLocal: false };
+const UNREAD: PlatformMailbox = { ...BEGINNING, headers: [], status: 'loading', hasMore: false, isLocal: false };
 
 export function createPlatformInbox(
   { listThreads, reportResult }: PlatformInboxPorts,
@@ -102,7 +108,7 @@ export function createPlatformInbox(
 ) {
   const search = searchText.trim();
   const atFirst = (accountId: AccountId): PlatformMailbox => {
-    const before = known.get(accountId) ?? UNREAD;
+    const before = { ...(known.get(accountId) ?? UNREAD), restFailure: undefined };
     return search ? { ...UNREAD, headers: filterHeadersByQuery(before.headers, parseSearchQuery(search)) } : before;
   };
   const { snapshot, subscribe, set } = createStore<PlatformInboxState>({
@@ -111,18 +117,24 @@ export function createPlatformInbox(
   });
   /** Of each mailbox the answer to the latest question counts. */
   const asked = new Map<AccountId, Promise<void>>();
+  /** The mailboxes of which a later page is being read. */
+  const readingOn = new Set<AccountId>();
+  /** Of mailboxes that could not be read on: how often in a row, and when that is tried again. */
+  const pauses = new Map<AccountId, { failures: number; timer: ReturnType<typeof setTimeout> }>();
   let viewers = 0;
   const mailboxOf = (accountId: AccountId) => snapshot().mailboxes[accountId]!;
   const change = (accountId: AccountId, next: Partial<PlatformMailbox>) => {
-    const { mailboxes, isLoadingMore } = snapshot();
+    const { mailboxes } = snapshot();
     const mailbox = { ...mailboxes[accountId]!, ...next };
     if (!search) known.set(accountId, mailbox);
-    set({ isLoadingMore, mailboxes: { ...mailboxes, [accountId]: mailbox } });
+    set({ isLoadingMore: readingOn.size > 0, mailboxes: { ...mailboxes, [accountId]: mailbox } });
   };
 
-  async function readPage(accountId: AccountId, offset: number, limit = CLASSIC_PAGE_SIZE): FirstPage {
+  async function readPage(accountId: AccountId, from: Place, limit = CLASSIC_PAGE_SIZE): FirstPage {
+    const { nextOffset: offset, knownUntil } = from;
     try {
-      const answer = fieldsOf(await listThreads({ accountId, limit, offset, ...(search && { search }) }));
+      const place = { offset, ...(knownUntil !== undefined && { knownUntil }) };
+      const answer = fieldsOf(await listThreads({ accountId, limit, ...place, ...(search && { search }) }));
       const isLocal = answer['isLocal'] === true;
       if (answer['unavailable']) {
         const reason = typeof answer['reason'] === 'string' ? answer['reason'] : undefined;
@@ -136,8 +148,18 @@ export function createPlatformInbox(
       noteListed(headers.map(({ thread_id }) => thread_id));
       const { nextOffset, total } = answer;
       const end = offset + headers.length;
-      if (typeof nextOffset === 'number' && nextOffset > offset) return { headers, isLocal, hasMore: true, nextOffset };
-      return { headers, isLocal, hasMore: pageHasMore(headers.length, limit, total, end), nextOffset: end };
+      const isContinued = typeof nextOffset === 'number';
+      return {
+        headers,
+        isLocal,
+        hasMore: isContinued || pageHasMore(headers.length, limit, total, end),
+        nextOffset: isContinued ? nextOffset : end,
+        // The store holds no others' mail between.
+        knownUntil:
+          typeof answer['knownUntil'] === 'string'
+            ? answer['knownUntil']
+            : (headers.at(-1)?.last_message_at ?? knownUntil),
+      };
     } catch (error) {
       const words = error instanceof Error ? error.message : String(error);
       const failureKind = FAILURE_KINDS[classifyErrorMessage(words) ?? ''] ?? 'unknown';
@@ -146,29 +168,36 @@ export function createPlatformInbox(
     }
   }
 
+  /**
+   * Between where it begins and where it ends, a page has all that there is. What else was listed there has left, and what
+   * lies behind it stays until it is read again.
+   */
+  function take(accountId: AccountId, page: Page, from: string | undefined, held: readonly ThreadHeader[]): void {
+    const { hasMore, knownUntil: end } = page;
+    const isOutside = ({ last_message_at: at }: ThreadHeader) =>
+      (from !== undefined && at >= from) || (hasMore && (end === undefined || at <= end));
+    const isStill = ({ thread_id }: ThreadHeader) => !isArchived(thread_id);
+    let headers = appendHeadersNewestFirst(page.headers, held.filter(isOutside).filter(isStill));
+    if (MORE_THAN_WORDS.test(search) && known.get(accountId)?.isLocal === page.isLocal) {
+      // What is known to match stays found.
+      headers = appendHeadersNewestFirst(headers, atFirst(accountId).headers.filter(isStill));
+    }
+    if (!hasMore) endPause(accountId);
+    const ending = !hasMore && { restFailure: undefined };
+    change(accountId, { ...page, ...ending, headers, status: statusOf(headers, hasMore) });
+  }
+
   function takeFirst(accountId: AccountId, page: Awaited<ReturnType<typeof readPage>>): void {
     if ('failureKind' in page) return change(accountId, { status: 'error', failureKind: page.failureKind });
-    if (MORE_THAN_WORDS.test(search)) {
-      // What is known to match stays found.
-      const isSameSource = known.get(accountId)?.isLocal === page.isLocal;
-      const matching = atFirst(accountId).headers.filter(({ thread_id }) => isSameSource && !isArchived(thread_id));
-      const headers = appendHeadersNewestFirst(page.headers, matching);
-      return change(accountId, { ...page, headers, status: statusOf(headers, page.hasMore) });
-    }
     const held = mailboxOf(accountId);
-    const last = page.headers.at(-1);
-    // Older pages that are here already stay behind the new first one. The store has other names for them.
-    const isContinued = page.hasMore && held.status !== 'loading' && page.isLocal === held.isLocal && last;
-    const isBehind = (header: ThreadHeader) =>
-      isContinued && compareNewestFirst(header, last) > 0 && !isArchived(header.thread_id);
-    const behind = held.headers.filter(isBehind);
-    if (behind.length === 0) return change(accountId, { ...page, status: statusOf(page.headers, page.hasMore) });
-    change(accountId, withHeaders({ ...held, hasMore: true }, appendHeadersNewestFirst(page.headers, behind)));
+    // The store has other names for them, and a search begins with a guess.
+    const isSame = page.isLocal === held.isLocal && held.status !== 'loading';
+    take(accountId, page, undefined, isSame ? held.headers : []);
   }
 
   function readPageAnew(accountId: AccountId): FirstPage {
     const isAwaited = !search && mailboxOf(accountId).headers.length === 0;
-    const page = readPage(accountId, 0, isAwaited ? FIRST_ROWS : CLASSIC_PAGE_SIZE);
+    const page = readPage(accountId, BEGINNING, isAwaited ? FIRST_ROWS : CLASSIC_PAGE_SIZE);
     if (search) return page;
     recent.set(accountId, page);
     const forget = () => recent.get(accountId) === page && recent.delete(accountId);
@@ -188,16 +217,43 @@ export function createPlatformInbox(
     return reading;
   }
 
-  async function readNext(accountId: AccountId): Promise<void> {
-    const { nextOffset, isLocal } = mailboxOf(accountId);
-    const page = await readPage(accountId, nextOffset);
-    if ('failureKind' in page) return change(accountId, { hasMore: false });
+  async function readOn(accountId: AccountId): Promise<void> {
+    const before = mailboxOf(accountId);
+    if (readingOn.has(accountId) || !before.hasMore) return;
+    readingOn.add(accountId);
+    change(accountId, {});
+    const page = await readPage(accountId, before);
+    // Whoever hears of the page may want the next one at once.
+    readingOn.delete(accountId);
+    if ('failureKind' in page) return pause(accountId, page.failureKind);
+    endPause(accountId);
     const held = mailboxOf(accountId);
     // Meanwhile the engine has taken the mailbox over, or has given it up.
-    if (page.isLocal !== isLocal || held.isLocal !== isLocal) return readFirst(accountId);
-    const headers = appendHeadersNewestFirst(held.headers, page.headers);
-    change(accountId, { ...page, headers, status: statusOf(headers, page.hasMore) });
-    if (page.hasMore && headers === held.headers && viewers > 0) return readNext(accountId);
+    if (page.isLocal !== before.isLocal || held.isLocal !== before.isLocal) {
+      change(accountId, { restFailure: undefined });
+      return readFirst(accountId);
+    }
+    // A new first page came meanwhile, and something else may follow it.
+    const isSamePlace = held.nextOffset === before.nextOffset && held.knownUntil === before.knownUntil;
+    if (!isSamePlace) return change(accountId, { restFailure: undefined });
+    take(accountId, { ...page, restFailure: undefined }, before.knownUntil, held.headers);
+    if (page.hasMore && page.headers.length === 0 && viewers > 0) return readOn(accountId);
+  }
+
+  function pause(accountId: AccountId, failureKind: ReadFailureKind): void {
+    const failures = (pauses.get(accountId)?.failures ?? 0) + 1;
+    endPause(accountId);
+    // Whoever comes back to the list begins anew.
+    if (viewers === 0) return change(accountId, {});
+    const pauseMs = Math.min(FIRST_PAUSE_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS);
+    pauses.set(accountId, { failures, timer: setTimeout(() => void readOn(accountId), pauseMs) });
+    const isUnread = mailboxOf(accountId).headers.length === 0;
+    change(accountId, { restFailure: failureKind, ...(isUnread && { status: 'error', failureKind }) });
+  }
+
+  function endPause(accountId: AccountId): void {
+    clearTimeout(pauses.get(accountId)?.timer);
+    pauses.delete(accountId);
   }
 
   const refresh = (): void => accountIds.forEach((accountId) => void readFirst(accountId));
@@ -233,14 +289,20 @@ export function createPlatformInbox(
       viewers++;
       return () => {
         viewers--;
+        if (viewers > 0) return;
+        for (const accountId of pauses.keys()) {
+          endPause(accountId);
+          change(accountId, { restFailure: undefined });
+        }
       };
     },
+    /** Of those that could not be read on, in their time. */
     async loadMore(): Promise<void> {
-      const due = accountIds.filter((accountId) => mailboxOf(accountId).hasMore);
-      if (snapshot().isLoadingMore || due.length === 0) return;
-      set({ ...snapshot(), isLoadingMore: true });
-      await Promise.all(due.map(readNext));
-      set({ ...snapshot(), isLoadingMore: false });
+      await Promise.all(accountIds.filter((accountId) => !pauses.has(accountId)).map(readOn));
+    },
+    /** Somebody does not want to wait for that. */
+    async retryRest(): Promise<void> {
+      await Promise.all([...pauses.keys()].map(readOn));
     },
   };
 }

@@ -29,9 +29,16 @@ export interface PlatformInbox {
   statusByAccount: AccountLoadStatuses;
   failureKindByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
   hasMore: boolean;
+  /** Among older rows some may be missing that can be read by now. Null where there are none. */
+  knownUntil: string | null;
+  /** The mailboxes that could not be read to their end, and why. */
+  restFailureByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
   refresh(): void;
   loadMore(): Promise<void>;
+  retryRest(): Promise<void>;
 }
+
+const AFTER_ANY_DATE = '~';
 
 export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchText = ''): PlatformInbox {
   const search = useRestingText(searchText.trim());
@@ -67,7 +74,13 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
     const failures = all.flatMap(([id, { status, failureKind }]) =>
       status === 'error' && failureKind ? [[id, failureKind] as const] : [],
     );
+    const restFailures = all.flatMap(([id, { restFailure }]) => (restFailure ? [[id, restFailure] as const] : []));
+    const ends = all.flatMap(([, { hasMore, restFailure, headers, knownUntil }]) =>
+      hasMore && !restFailure ? [(headers.length > 0 && knownUntil) || AFTER_ANY_DATE] : [],
+    );
     return {
+      knownUntil: ends.sort().at(-1) ?? null,
+      restFailureByAccount: Object.fromEntries(restFailures),
       headers: mergeHeadersByRecency(new Map(all.map(([id, { headers }]) => [id, headers]))),
       statusByAccount: Object.fromEntries(all.map(([id, { status }]) => [id, status])),
       failureKindByAccount: Object.fromEntries(failures),
@@ -86,7 +99,7 @@ export function usePlatformInbox(scopeAccountIds: readonly AccountId[], searchTe
   useEffect(() => () => publishInboxPager('unified', null), []);
 
   const status = aggregateLoadStatus(accountIds, known.statusByAccount);
-  return { active, search, ...known, status, refresh, loadMore: inbox.loadMore };
+  return { active, search, ...known, status, refresh, loadMore: inbox.loadMore, retryRest: inbox.retryRest };
 }
 
 const inboxesOf = new WeakMap<object, [KnownInboxes, RecentReads]>();

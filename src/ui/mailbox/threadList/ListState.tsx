@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { reconsentCopy } from '../../accounts/connectFailures.ts';
 import { EmptyMailboxCta } from '../../accounts/EmptyMailboxCta.tsx';
 import { beginAccountReconsent, type ReconsentAccount } from '../../accounts/reconsent.ts';
+import type { AccountId } from '../../../engine/accounts.ts';
 import { CONTINUE_IN_BROWSER, useSignInAgain } from '../../accounts/useSignInAgain.ts';
 import { Button } from '../../design/Button.tsx';
 import { ListStatus } from '../../design/ListStatus.tsx';
@@ -186,6 +187,25 @@ export function OldMailboxes({ onRetry, ...facts }: FailedMailboxesProps) {
     >
       <button type="button" className="text-button" onClick={() => (ended ? connect(ended) : onRetry())}>
         {ended ? 'Connect again' : 'Try again'}
+      </button>
+    </ListStatus>
+  );
+}
+
+interface MissingRestProps extends Pick<ListFacts, 'accounts'> {
+  restFailureByAccount: Readonly<Record<AccountId, ReadFailureKind>>;
+  onRetry(): void;
+}
+
+/** Older mail is missing below rows that look complete. */
+export function MissingRest({ accounts, restFailureByAccount, onRetry }: MissingRestProps) {
+  const cut = accounts.filter(({ accountId }) => restFailureByAccount[accountId]);
+  if (cut.length === 0) return null;
+  const whose = cut.length === 1 ? cut[0]!.displayName : `${cut.length} mailboxes`;
+  return (
+    <ListStatus tone="warning" title={`Couldn’t load older mail of ${whose}`} text="It is tried again by itself.">
+      <button type="button" className="text-button" onClick={onRetry}>
+        Try again
       </button>
     </ListStatus>
   );
