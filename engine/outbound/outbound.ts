@@ -223,6 +223,8 @@ export function createOutbound(engine: Engine) {
     // A late save of a message that went out must not bring it back as a draft.
     if (sending.wasSent(accountId, draftId, source)) return DONE;
     const session = task.unless_touched ? engine.accounts.get(accountId) : undefined;
+    // To save it now would forget what was done to it.
+    if (task.unless_touched && !session) return refuse('pre_transport: offline: this account is not running');
     const touch = session && (await elsewhere.refusalOf(session, { draftId, source, fromIdentity: from_identity }));
     if (touch !== undefined) return refuse(letterCause(touch) ? touch : `pre_transport: offline: ${plainWords(touch)}`);
     await drafts.save(accountId, draftId, source, from_identity);

@@ -126,7 +126,8 @@ export function createSending(ports: SendingPorts) {
   const consents = { gate, ledger, serializer, describeAccount, fillStagedFiles, stagedFiles, audit };
   /** Of a letter that has waited: nobody is asked about what could not leave afterwards. */
   async function findObstacle({ accountId, draftId, fromIdentity, rfc822 }: NativeSend): Promise<string | undefined> {
-    if (!engine() || !hasAccount(accountId)) return undefined;
+    if (!hasAccount(accountId)) return undefined;
+    if (!engine()) return 'network:engine_unavailable';
     const task = { ...buildSaveDraftTask(draftId, rfc822, fromIdentity), unless_touched: true } as const;
     const command = executeTaskCommand(accountId, supervisor.nextRequestId(), task);
     const answer = await supervisor.sendCommand(command).catch(() => undefined);
