@@ -8,6 +8,7 @@ import { createEventKeeper } from '../calendars/eventKeeper.ts';
 import { createUserChanges } from '../calendars/userChanges.ts';
 import { createIntents } from '../outbound/intents.ts';
 import { createCalendarStore } from '../store/calendars.ts';
+import { accountsWithProviderEvents } from '../store/providerEvents.ts';
 import { taskResult } from '../taskResult.ts';
 import type { CommandFamily, Engine } from '../types.ts';
 
@@ -42,6 +43,7 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
         event: 'calendar_accounts',
         request_id,
         accounts: calendars.list(),
+        mailboxes: accountsWithProviderEvents(database),
       }),
 
       async upsert_calendar_account(command) {

@@ -76,6 +76,9 @@ async function rows(): Promise<CalendarEventWire[]> {
   } as const;
   return ((await engine.ask(asked)) as EventOf<'calendar_events'>).events;
 }
+/** Whose calendars the rest of the program takes for kept here. */
+const owners = async () =>
+  ((await engine.ask({ command: 'list_calendar_accounts' })) as EventOf<'calendar_accounts'>).mailboxes;
 const titles = async () => (await rows()).map(({ subject }) => subject);
 
 /** A day that is `count` from today, as "2027-01-05". */
@@ -137,10 +140,11 @@ for (const [provider, email] of [
       state: 'not_connected',
     });
     const asked = () => site.answered.filter((one) => ASKED[provider].test(one)).length;
-    assert.deepEqual([asked(), syncs()], [0, []]);
+    assert.deepEqual([asked(), syncs(), await owners()], [0, [], []]);
 
     await connectAmong(providers, engine, provider, email, [SCOPES[provider]]);
     await heard('ok');
+    assert.deepEqual(await owners(), [account_id]);
     const [first, ...others] = await rows();
     assert.deepEqual(first, {
       event_id: 'one',
@@ -197,7 +201,7 @@ for (const [provider, email] of [
     engine = startEngine();
     await engine.ask({ command: 'add_account', config: accountAmong(providers, provider, email) });
     await heard('not_connected');
-    assert.deepEqual([await rows(), syncs()], [[], []]);
+    assert.deepEqual([await rows(), syncs(), await owners()], [[], [], []]);
     events.length = 0;
   });
 }

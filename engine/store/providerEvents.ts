@@ -76,6 +76,10 @@ export async function* saveProviderEvents(
 export const hasProviderEvents = (db: KeyedDatabase, accountId: string): boolean =>
   db.prepare(`SELECT 1 FROM calendar WHERE ${OF_PROVIDER}`).get(accountId) !== undefined;
 
+/** The accounts of which that is true. */
+export const accountsWithProviderEvents = (db: KeyedDatabase): string[] =>
+  db.prepare(`SELECT account_id FROM calendar WHERE account_id IS NOT NULL AND url = ''`).pluck().all() as string[];
+
 /** The account is gone, or its user allows it no more. Answers whether there was anything. */
 export async function forgetProviderEvents(db: KeyedDatabase, accountId: string): Promise<boolean> {
   const isKnown = db.prepare(`UPDATE calendar SET account_id = NULL WHERE ${OF_PROVIDER}`).run(accountId).changes > 0;

@@ -182,7 +182,8 @@ interface Replies {
   scheduled_sends: { sends: ScheduledSendInfo[] };
   resend_preview: { preview: ResendPreview };
   contacts: { contacts: ContactWire[] };
-  calendar_accounts: { accounts: CalendarAccountRow[] };
+  /** `mailboxes`: mail accounts whose provider's calendars are kept here too, and can only be read. */
+  calendar_accounts: { accounts: CalendarAccountRow[]; mailboxes?: AccountId[] };
   calendar_events: { events: CalendarEventWire[]; error?: string };
   calendar_event_result: { item?: CalendarEventWire; error?: string };
   store_write_probe: { ok: boolean; elapsed_ms: number; error?: string };

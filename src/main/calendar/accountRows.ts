@@ -38,18 +38,30 @@ export function toWriteAccount(row: unknown): CalendarWriteAccount {
   });
 }
 
+async function askForAccounts(port: CalendarEngine, nextId: () => number) {
+  const refuse = (reason: string) => ({ ok: false, reason }) as const;
+  const answer = await port.sendCommand({ command: 'list_calendar_accounts', request_id: nextId() }).catch(() => null);
+  if (!answer) return refuse('engine_unavailable');
+  if (answer.event !== 'calendar_accounts') return refuse(`unexpected_event:${answer.event}`);
+  return Array.isArray(answer.accounts) ? ({ ok: true, ...answer } as const) : refuse('bad_response');
+}
+
 export async function listAccountsFromEngine(
   port: CalendarEngine,
   nextId: () => number,
 ): Promise<CalendarAccountsAnswer> {
-  try {
-    const answer = await port.sendCommand({ command: 'list_calendar_accounts', request_id: nextId() });
-    if (answer.event !== 'calendar_accounts') return { ok: false, reason: `unexpected_event:${answer.event}` };
-    if (!Array.isArray(answer.accounts)) return { ok: false, reason: 'bad_response' };
-    return { ok: true, accounts: answer.accounts.map(toWriteAccount) };
-  } catch {
-    return { ok: false, reason: 'engine_unavailable' };
-  }
+  const answer = await askForAccounts(port, nextId);
+  return answer.ok ? { ok: true, accounts: answer.accounts.map(toWriteAccount) } : answer;
+}
+
+export type CalendarOwnersAnswer = { ok: true; accountIds: AccountId[] } | { ok: false; reason: string };
+
+/** Whose calendars are kept on this computer: also mailboxes that bring theirs along. */
+export async function listCalendarOwners(port: CalendarEngine, nextId: () => number): Promise<CalendarOwnersAnswer> {
+  const answer = await askForAccounts(port, nextId);
+  if (!answer.ok) return answer;
+  const { accounts, mailboxes = [] } = answer;
+  return { ok: true, accountIds: [...accounts.map(({ account_id }) => account_id), ...mailboxes] };
 }
 
 /** What the engine says to a change of an account. */

@@ -78,6 +78,7 @@ test('the assistant prefers the calendars on this computer, and changes them onl
   const store = createLocalOrPlatformCalendarStore(port, () => 1, cloud);
   const account = { account_id: 'a', provider: 'caldav', write_enabled: true };
   let accounts: object[] = [];
+  let mailboxes: string[] = [];
   const event = {
     event_id: 'e',
     subject: 'Board meeting',
@@ -92,7 +93,7 @@ test('the assistant prefers the calendars on this computer, and changes them onl
   engine.answer = ({ command }) => {
     switch (command) {
       case 'list_calendar_accounts':
-        return { event: 'calendar_accounts', accounts };
+        return { event: 'calendar_accounts', accounts, mailboxes };
       case 'list_calendar_events':
         return { event: 'calendar_events', events: [event] };
       case 'delete_calendar_event':
@@ -102,6 +103,12 @@ test('the assistant prefers the calendars on this computer, and changes them onl
     }
   };
   assert.equal((await store.listEvents({}))['source'], 'platform');
+  // Google's and Microsoft's calendars come with the mailbox.
+  mailboxes = ['acc:ann@gmail.com'];
+  for (const answer of [await store.listEvents({}), await store.getEvent({ id: 'e' }), await store.meetingBrief({})]) {
+    assert.equal(answer['source'], 'local');
+  }
+  mailboxes = [];
   accounts = [account];
   assert.deepEqual(await store.listEvents({ since, until }), { events: [event], source: 'local' });
   for (const account_id of [undefined, 'acc:ann@one.example']) {

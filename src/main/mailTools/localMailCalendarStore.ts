@@ -1,12 +1,16 @@
 /** What the assistant may do with the calendars on this computer. Without any, it reads those in the cloud. */
-import type { CalendarAccountsAnswer } from '../../../bridge/calendar.ts';
 import { isFilledText, isRecord } from '../../../bridge/values.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { CALENDAR_REFUSALS, type CalendarEventWire } from '../../engine/calendar.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { isWholeDays } from '../../shared/sending/eventFields.ts';
 import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
-import { type CalendarEngine, invitesGuests, listAccountsFromEngine } from '../calendar/accountRows.ts';
+import {
+  type CalendarEngine,
+  type CalendarOwnersAnswer,
+  invitesGuests,
+  listCalendarOwners,
+} from '../calendar/accountRows.ts';
 import { listEventsFromEngine, validateLocalListRequest } from '../calendar/calendarLocalRead.ts';
 import { commandOfChange, fetchEvent } from '../calendar/eventChange.ts';
 import { leftOut, whatFits } from './answerLength.ts';
@@ -55,9 +59,9 @@ export class LocalMailCalendarStore implements MailCalendarStore {
   }
 
   async listEvents(args: ToolArguments): Promise<ToolAnswer> {
-    const listed = await this.#accounts();
-    if (listed.ok && listed.accounts.length === 0) return this.#platform.listEvents(args);
-    const read = listed.ok ? await this.#read(args) : listed;
+    const kept = await this.#owners();
+    if (kept.ok && kept.accountIds.length === 0) return this.#platform.listEvents(args);
+    const read = kept.ok ? await this.#read(args) : kept;
     if (!read.ok) return { events: [], error: read.reason, source: 'local' };
     const events = whatFits(read.events);
     return { events, ...leftOut(read.events.length - events.length), source: 'local' };
@@ -66,12 +70,11 @@ export class LocalMailCalendarStore implements MailCalendarStore {
   async getEvent(args: ToolArguments): Promise<ToolAnswer> {
     const eventId = eventIdOf(args);
     if (eventId === null) return { error: 'event_id required' };
-    const listed = await this.#accounts();
-    if (!listed.ok) return { error: listed.reason };
-    if (listed.accounts.length === 0) return this.#platform.getEvent(args);
-    // One that is named may also be a mail account, whose provider keeps the calendar.
+    const kept = await this.#owners();
+    if (!kept.ok) return { error: kept.reason };
+    if (kept.accountIds.length === 0) return this.#platform.getEvent(args);
     const { account_id: named } = args;
-    const accountIds = isFilledText(named) ? [named] : listed.accounts.map(({ accountId }) => accountId);
+    const accountIds = isFilledText(named) ? [named] : kept.accountIds;
     try {
       for (const accountId of accountIds) {
         const event = await fetchEvent(this.#port, this.#nextId, accountId, eventId);
@@ -84,9 +87,9 @@ export class LocalMailCalendarStore implements MailCalendarStore {
   }
 
   async meetingBrief(args: ToolArguments): Promise<ToolAnswer> {
-    const listed = await this.#accounts();
-    if (listed.ok && listed.accounts.length === 0) return this.#platform.meetingBrief(args);
-    const read = listed.ok ? await this.#read(args) : listed;
+    const kept = await this.#owners();
+    if (kept.ok && kept.accountIds.length === 0) return this.#platform.meetingBrief(args);
+    const read = kept.ok ? await this.#read(args) : kept;
     if (!read.ok) return { error: read.reason, attendees: [], events: [] };
     const query = queryOf(args);
     const events = read.events
@@ -108,8 +111,8 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     return this.#write('delete', args, intentToken);
   }
 
-  #accounts(): Promise<CalendarAccountsAnswer> {
-    return listAccountsFromEngine(this.#port, this.#nextId);
+  #owners(): Promise<CalendarOwnersAnswer> {
+    return listCalendarOwners(this.#port, this.#nextId);
   }
 
   async #read(args: ToolArguments) {
