@@ -80,3 +80,27 @@ test('asks the address book for what was typed, trimmed', async () => {
   await new PlatformRecipientSource({ local }).suggest({ q: ' Pri ', limit: 2 });
   assert.deepEqual(asked, [{ command: 'query_contacts', request_id: 5, prefix: 'Pri', limit: 6 }]);
 });
+
+test('whom the cloud names too late is there for the next key, as far as it fits, and for nobody else', async () => {
+  const late = Promise.withResolvers<{ ok: true; suggestions: RecipientSuggestion[] }>();
+  let owner = 'ann';
+  const source = new PlatformRecipientSource({
+    local,
+    readCloud: (q) => (q === 'pr' ? late.promise : silent.readCloud()),
+    cloudOwner: () => owner,
+    cloudMs: 5,
+  });
+  const added = async (q: string) => {
+    const answer = await source.suggest({ q });
+    return answer.ok && answer.suggestions.slice(LOCAL.length).map(({ email }) => email);
+  };
+  assert.deepEqual(await added('pr'), []);
+  late.resolve({ ok: true, suggestions: [suggestion('x@new.example', 'Léa Prior'), suggestion('prune@new.example')] });
+  await late.promise;
+  assert.deepEqual(
+    [await added('pri'), await added('lea p'), await added('ior')],
+    [['x@new.example'], ['x@new.example'], []],
+  );
+  owner = 'ben';
+  assert.deepEqual(await added('pri'), []);
+});

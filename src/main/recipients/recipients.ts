@@ -1,6 +1,7 @@
 /**
  * Suggests recipients while an address is typed: from the engine's address book, which needs neither a connection nor a
- * sign-in. A cloud service may add to them and never takes the place of what the book says.
+ * sign-in. A cloud service may add to them and never takes the place of what the book says. Whom it names too late for one
+ * key is there for the next.
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import * as z from 'zod';
@@ -9,6 +10,7 @@ import type { RecipientSuggestion, RecipientSuggestResult } from '../../../bridg
 import { isValidRecipientAddress } from '../../shared/compose/recipientAddress.ts';
 import { filledText, lenientObject, listOf, nameOrNull, table } from '../channels/schemas.ts';
 import type { Channels } from '../channels/channels.ts';
+import { foldedWords } from '../../engine/contactWords.ts';
 import type { EngineCommandPort } from '../engine/ports.ts';
 
 export const RECIPIENTS_LIMIT_MIN = 1;
@@ -18,6 +20,7 @@ export const RECIPIENTS_LIMIT_MAX = 50;
 const CLOUD_MS = 250;
 /** The same person may be in the book of each mailbox. */
 const ROWS_PER_SUGGESTION = 3;
+const MOST_REMEMBERED = 50;
 
 export interface LocalContacts {
   /** The engine's rows, best first; rejects when there is no answer. */
@@ -28,6 +31,8 @@ export interface RecipientSources {
   local?: LocalContacts;
   /** What the user's cloud service knows. */
   readCloud?(q: string, limit: number): Promise<RecipientSuggestResult>;
+  /** Who is signed in there. Nobody is shown whom somebody else knows. */
+  cloudOwner?(): string;
   cloudMs?: number;
 }
 
@@ -79,22 +84,44 @@ export function dedupeByEmail(suggestions: readonly RecipientSuggestion[]): Reci
   });
 }
 
+/** As the address book finds people. */
+const fits = ({ name, email }: RecipientSuggestion, query: string): boolean =>
+  foldedWords([name, email]).includes(foldedWords([query]));
+
 const LATE: RecipientSuggestResult = { ok: false, reason: 'network:timeout' };
 
 export class PlatformRecipientSource {
   readonly #local: LocalContacts | undefined;
-  readonly #readCloud: (q: string, limit: number) => Promise<RecipientSuggestResult>;
-
+  readonly #askCloud: (q: string, limit: number) => Promise<RecipientSuggestResult>;
+  readonly #cloudOwner: () => string;
   readonly #cloudMs: number;
+  /** Whom the cloud has named lately, and to whom. */
+  #named = { owner: '', people: [] as RecipientSuggestion[] };
 
   constructor({
     local,
     readCloud = async () => ({ ok: false, reason: 'no_jwt' }),
+    cloudOwner = () => '',
     cloudMs = CLOUD_MS,
   }: RecipientSources) {
     this.#local = local;
+    this.#cloudOwner = cloudOwner;
     this.#cloudMs = cloudMs;
-    this.#readCloud = (q, limit) => readCloud(q, limit).catch(() => ({ ok: false, reason: 'network' }));
+    this.#askCloud = (q, limit) => readCloud(q, limit).catch(() => ({ ok: false, reason: 'network' }));
+  }
+
+  #peopleNamedTo(owner: string): RecipientSuggestion[] {
+    return this.#named.owner === owner ? this.#named.people : [];
+  }
+
+  async #readCloud(query: string, limit: number): Promise<RecipientSuggestResult> {
+    const owner = this.#cloudOwner();
+    const answer = await this.#askCloud(query, limit);
+    if (answer.ok && owner === this.#cloudOwner()) {
+      const people = dedupeByEmail([...answer.suggestions, ...this.#peopleNamedTo(owner)]);
+      this.#named = { owner, people: people.slice(0, MOST_REMEMBERED) };
+    }
+    return answer;
   }
 
   async suggest(request: unknown): Promise<RecipientSuggestResult> {
@@ -116,8 +143,10 @@ export class PlatformRecipientSource {
       ? Promise.race([fromCloud, wait(this.#cloudMs, LATE, { ref: false })])
       : fromCloud);
     if (!this.#local && !cloud.ok) return cloud;
-    const all = [...local, ...(cloud.ok ? cloud.suggestions : [])];
-    return { ok: true, suggestions: dedupeByEmail(all).slice(0, limit) };
+    const named = cloud.ok
+      ? cloud.suggestions
+      : this.#peopleNamedTo(this.#cloudOwner()).filter((person) => fits(person, query));
+    return { ok: true, suggestions: dedupeByEmail([...local, ...named]).slice(0, limit) };
   }
 }
 

@@ -59,13 +59,18 @@ export function registerEngineChannels(app: App): void {
   });
 }
 
-export function registerDraftChannels({ channels, cloud, composerWindows, drafts, engine }: App): void {
+export function registerDraftChannels(app: App): void {
+  const { channels, cloud, composerWindows, drafts, engine } = app;
   drafts.registerChannels(channels);
   registerComposerPopoutIpc(channels, composerWindows);
   const local = localContactsFromEngine(engine.supervisor, () => engine.supervisor.nextRequestId());
   registerRecipientsChannel(
     channels,
-    new PlatformRecipientSource({ local, readCloud: recipientsFromCloud(cloud.api) }),
+    new PlatformRecipientSource({
+      local,
+      readCloud: recipientsFromCloud(cloud.api),
+      cloudOwner: app.cloudAccounts.owner,
+    }),
   );
 }
 
