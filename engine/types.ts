@@ -6,7 +6,7 @@
  * writes mail into files, `commands/` answers the main process.
  */
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import type { ImapFlow } from 'imapflow';
+import type { ImapFlow, SearchObject } from 'imapflow';
 import type { AccountConfig, SendAsIdentityWire } from '../src/engine/accounts.ts';
 import type { Command, CommandName } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
@@ -102,6 +102,8 @@ export interface AccountSession {
   withImap<T>(work: (client: ImapFlow) => Promise<T>, path?: string, isLong?: boolean): Promise<T>;
   /** Takes over the flags of messages in a mailbox that is open and locked, and answers those that are there. */
   takeFlags(client: ImapFlow, path: string, uids: number[]): Promise<Map<number, MessageFlags>>;
+  /** Searches a mailbox that is open and locked, and answers the newest hits once they are in the store, if only with their headers. */
+  findMessages(client: ImapFlow, path: string, query: SearchObject, most: number): Promise<number[]>;
   /** The mailbox that has this role, created where the server lacks it. */
   pathOfRole(role: MailboxRole): Promise<string>;
   /** Looks at a mailbox, or at all, now. Answers whether all could be read. */

@@ -4,12 +4,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
+import { folderKey, type ThreadHeader } from '../../src/engine/mail.ts';
 import { openNewStore, startEngineParts, until } from '../../tools/engineParts.ts';
 import type { MailServer } from '../../tools/mailServer.ts';
-import { sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
+import { startGmailServer } from '../../tools/gmail/gmailServer.ts';
+import { accountOn, sampleAccount, startSampleMailbox } from '../../tools/sampleMailbox.ts';
 import { parseAll } from '../mime/parsers.ts';
 import { incomingMessages, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { connectImap, inMailbox } from '../server/imapClient.ts';
+import { createMailboxReader } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { ServerFailure, type AccountSession } from '../types.ts';
 import { createReadingFamily } from './reading.ts';
@@ -23,13 +26,14 @@ test('finds on the server what has not come yet, fetches what is opened, and say
   const { account_id } = config;
   const client = await connectImap(config);
   let failure: ServerFailure | undefined;
+  const { parts, db } = startEngineParts(openNewStore(server.folder));
   const session: Partial<AccountSession> = {
     async withImap(work, path = '') {
       if (failure) throw failure;
       return inMailbox(client, path, () => work(client));
     },
+    findMessages: createMailboxReader(parts, account_id, () => undefined).findMessages,
   };
-  const { parts, db } = startEngineParts(openNewStore(server.folder));
   const accounts = { ...parts.accounts, get: () => session as AccountSession };
   const handlers = createReadingFamily({ ...parts, database: db, accounts }).handlers;
 
@@ -64,6 +68,37 @@ test('finds on the server what has not come yet, fetches what is opened, and say
     message: /^not_found: /,
   });
   client.close();
+});
+
+test('what a search finds at Google before it has been fetched is listed once, and where it lies', async () => {
+  const google = await startGmailServer({ folder: mkdtempSync(join(tmpdir(), 'reading-google-')) });
+  const config = accountOn(google, { name: 'Alice', email: 'alice', password: 'pw1' });
+  const { account_id } = config;
+  const { add, accounts, parts, db, states, stop } = startEngineParts(openNewStore(google.folder));
+  google.mailbox('alice').createFolder('Home');
+  const places = { new: '\\Inbox', planned: '\\Inbox Home', filed: 'Home', archived: '' };
+  for (const [subject, labels] of Object.entries(places)) {
+    const letter = `From: zoe@x.example\nMessage-ID: <${subject}@x.example>\nSubject: ${subject}\n\nAhoy\n`;
+    await google.deliver('alice', letter, { labels: labels.split(' ').filter(Boolean) });
+  }
+  await add(config);
+  await until('all is here', () => states().some(({ state }) => state === 'idle'));
+  const listed = (headers: readonly ThreadHeader[]) =>
+    headers
+      .map(({ subject, message_count, labels }) => `${subject} ${message_count} ${labels.map(folderKey).join()}`)
+      .sort();
+  const all = listed(parts.store.threadHeaders(account_id, null, 10, 0));
+  assert.deepEqual(all, ['archived 1 archive', 'filed 1 Home,archive', 'new 1 inbox', 'planned 1 inbox,Home']);
+
+  for (const { path } of parts.store.folders(account_id)) parts.store.forgetMailbox({ accountId: account_id, path });
+  assert.deepEqual(parts.store.threadHeaders(account_id, null, 10, 0), []);
+  const { search } = createReadingFamily({ ...parts, database: db }).handlers;
+  await search!({ command: 'search', request_id: 1, account_id, query: 'zoe ahoy' });
+  assert.deepEqual(listed(parts.store.threadHeaders(account_id, null, 10, 0)), all);
+  await accounts.get(account_id)!.synchronise();
+  assert.deepEqual(listed(parts.store.threadHeaders(account_id, null, 10, 0)), all);
+  await stop();
+  await google.remove();
 });
 
 test('among many searches at once others get their answers', async () => {

@@ -6,14 +6,14 @@ import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { createLabelCatalogs } from '../providers/labelCatalog.ts';
 import { inFetchOrder } from '../server/folders.ts';
-import { incomingMessages, messageQuery, type FetchedMessage } from '../server/fetchedMessages.ts';
+import { incomingMessages, type FetchedMessage } from '../server/fetchedMessages.ts';
 import { INBOX } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { findThreads, foldersToAsk, searchLocal, wantedWords } from '../store/search.ts';
 import { createSql } from '../store/statements.ts';
 import { isKnownAccount } from './evidence.ts';
 import { createServerWork } from './serverWork.ts';
-import type { IncomingMessage, MailboxRef } from '../store/types.ts';
+import type { MailboxRef } from '../store/types.ts';
 import { ServerFailure, type CommandFamily, type Engine } from '../types.ts';
 
 const MAX_SERVER_HITS = 200;
@@ -53,8 +53,8 @@ export function createReadingFamily(engine: Engine): CommandFamily {
     }
   }
 
-  /** Takes messages of one mailbox from the server into the store. */
-  async function fetchMessages(mailbox: MailboxRef, uids: number[], part: IncomingMessage['part']): Promise<void> {
+  /** Takes whole messages of one mailbox from the server into the store. */
+  async function fetchMessages(mailbox: MailboxRef, uids: number[]): Promise<void> {
     await onServer(mailbox, async (client) => {
       const uidValidity = client.mailbox ? String(client.mailbox.uidValidity) : '';
       const known = store.progress(mailbox)?.uidValidity;
@@ -62,8 +62,7 @@ export function createReadingFamily(engine: Engine): CommandFamily {
         throw new ServerFailure('not_found', 'not_found: the server has renumbered the folder; it is being read again');
       }
       const take = async (rows: FetchedMessage[]) =>
-        publish(await store.ingest(mailbox, uidValidity, incomingMessages(rows, part, now())));
-      if (part === 'header') return take(await client.fetchAll(uids.join(','), messageQuery(part), { uid: true }));
+        publish(await store.ingest(mailbox, uidValidity, incomingMessages(rows, 'whole', now())));
       const large: number[] = [];
       await fetchUsual(client, uids, { take, onLarge: (uid) => large.push(uid) });
       for (const uid of large) {
@@ -82,20 +81,15 @@ export function createReadingFamily(engine: Engine): CommandFamily {
       entry.uids.push(copy.uid);
       byPath.set(copy.path, entry);
     }
-    for (const { mailbox, uids } of byPath.values()) await fetchMessages(mailbox, uids, 'whole');
+    for (const { mailbox, uids } of byPath.values()) await fetchMessages(mailbox, uids);
   }
 
   async function searchServer(mailbox: MailboxRef, query: string): Promise<ThreadHeader[]> {
     const words = wantedWords(query);
     if (words.length === 0) return [];
-    const uids = await onServer(mailbox, async (client) => {
-      const found = await client.search(withAll(words), { uid: true });
-      if (!found) throw new ServerFailure('refused', 'the server refused the search');
-      return found.sort((one, other) => other - one).slice(0, MAX_SERVER_HITS);
-    });
-    const known = store.knownUids(mailbox, uids);
-    const unknown = uids.filter((uid) => !known.has(uid));
-    if (unknown.length) await fetchMessages(mailbox, unknown, 'header');
+    const uids = await onServer(mailbox, (client, session) =>
+      session.findMessages(client, mailbox.path, withAll(words), MAX_SERVER_HITS),
+    );
     return store.threadsOf(mailbox, uids);
   }
 

@@ -2,6 +2,7 @@
 import type { ImapFlow } from 'imapflow';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { MailboxQuota, SyncState } from '../../src/engine/events.ts';
+import { areGoogleLabels } from '../../src/engine/mail.ts';
 import { standaloneOf } from '../oauth/providers.ts';
 import { keptSettings } from '../store/accountSettings.ts';
 import type { DiscoveredFolder } from '../store/types.ts';
@@ -43,12 +44,16 @@ export function createAccountReader(
   const { host } = config.imap;
   const settings = keptSettings(engine.database);
   let folders: DiscoveredFolder[] = [];
-  let allMailPath: string | undefined;
+  /** Of an account at Google. Until its server has been asked, it lies where it last did. */
+  let allMailPath = (): string | undefined => {
+    const before = store.folders(accountId);
+    return areGoogleLabels(before) ? before.find(({ key }) => key === 'archive')?.path : undefined;
+  };
   let toldQuota = '';
   const mailboxes = createMailboxReader(
     engine,
     accountId,
-    (path) => (path === allMailPath ? ARCHIVED_ONLY : undefined),
+    (path) => (path === allMailPath() ? ARCHIVED_ONLY : undefined),
     (path) => {
       if (store.progress({ accountId, path })?.isComplete) lookSoon(path);
     },
@@ -139,7 +144,8 @@ export function createAccountReader(
       statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
     });
     const found = describeFolders(listed, standaloneOf(config) && settings.read(accountId).hidden_labels);
-    allMailPath = client.capabilities.has('X-GM-EXT-1') ? found.find(({ key }) => key === 'archive')?.path : undefined;
+    const path = client.capabilities.has('X-GM-EXT-1') ? found.find(({ key }) => key === 'archive')?.path : undefined;
+    allMailPath = () => path;
     if (!found.some(({ key }) => key === 'inbox')) {
       throw new ServerFailure('refused', 'provider rejected the request: it lists no Inbox');
     }
@@ -172,6 +178,7 @@ export function createAccountReader(
     lookAtAll,
     look: mailboxes.look,
     takeFlags: mailboxes.takeFlags,
+    findMessages: mailboxes.findMessages,
     /** Tells readers of the store why there are no folders yet. */
     noteFailure(failure: ServerFailure) {
       try {

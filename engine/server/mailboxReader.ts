@@ -6,7 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ImapFlow, SearchObject } from 'imapflow';
 import { GOOGLE_TABS, type GoogleTab } from '../../src/engine/mail.ts';
 import type { IncomingMessage, MailboxProgress, MailboxRef } from '../store/types.ts';
-import type { Engine } from '../types.ts';
+import { ServerFailure, type Engine } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
 import {
   flagsOf,
@@ -112,6 +112,27 @@ export function createMailboxReader(
       publish(store.setFlags(refOf(path), flags));
       return flags;
     });
+
+  /**
+   * Answers the newest messages that match, of those that count in the mailbox, once each of them can be listed. The mailbox
+   * is open and locked.
+   */
+  async function findMessages(client: ImapFlow, path: string, query: SearchObject, most: number): Promise<number[]> {
+    const ref = refOf(path);
+    const { uidValidity } = openMailbox(client);
+    if ((store.progress(ref)?.uidValidity ?? String(uidValidity)) !== String(uidValidity)) {
+      throw new ServerFailure('not_found', 'not_found: the server has renumbered the folder; it is being read again');
+    }
+    const found = await search(client, { ...query, ...filterOf(path) });
+    const uids = found.sort((one, other) => other - one).slice(0, most);
+    const known = store.knownUids(ref, uids);
+    const unknown = uids.filter((uid) => !known.has(uid));
+    if (unknown.length > 0) {
+      const rows = await client.fetchAll(toSequenceSet(unknown), messageQuery('header'), { uid: true });
+      await ingest(path, uidValidity, rows, 'header');
+    }
+    return uids;
+  }
 
   /** Messages may be missing for good, because the server stumbles at them. */
   const hasGivenUp = (path: string) =>
@@ -480,6 +501,7 @@ export function createMailboxReader(
   return {
     look,
     takeFlags,
+    findMessages,
     fetchNewestHeaders,
     fillBacklog,
     blameMessage,

@@ -380,6 +380,7 @@ export function createSession(
     withImap,
 
     takeFlags: reader.takeFlags,
+    findMessages: reader.findMessages,
 
     pathOfRole: async (role) => reader.pathOf(role) ?? withImap((client) => reader.findOrMake(client, role)),
 

@@ -501,22 +501,21 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         if (known === null) sql('UPDATE mailbox SET uid_validity = ? WHERE mailbox_id = ?').run(uidValidity, id);
         const isSameGeneration = (known ?? uidValidity) === uidValidity;
         for (const { uid, flags, google } of copies) {
-          const row =
+          const found =
             isSameGeneration && google.id !== undefined
               ? (sql(
-                  `SELECT row_id FROM google_message JOIN message ON row_id = message_row
-                   WHERE google_id = ? AND account_id = ? AND fingerprint IS NOT NULL`,
-                )
-                  .pluck()
-                  .get(google.id, mailbox.accountId) as number | undefined)
+                  `SELECT row_id AS row, fingerprint IS NOT NULL AS has_body
+                   FROM google_message JOIN message ON row_id = message_row
+                   WHERE google_id = ? AND account_id = ? ORDER BY has_body DESC`,
+                ).get(google.id, mailbox.accountId) as { row: number; has_body: number } | undefined)
               : undefined;
-          if (row === undefined) {
-            missing.push(uid);
-            continue;
-          }
+          // The text of a header that a search has found comes with any of its copies.
+          if (!found?.has_body) missing.push(uid);
+          if (!found) continue;
+          const { row } = found;
           const met = rowOfUid(id, uid);
           dropCopy(id, awaitedUid(row));
-          putCopy(id, uid, row, flags, true);
+          putCopy(id, uid, row, flags, found.has_body !== 0);
           leaveOthers(id, mailbox.accountId, row);
           saveFacts(row, google, touched);
           settle(row, touched);
