@@ -71,11 +71,13 @@ const NETWORK_WORDS: Record<NetworkFault, string> = {
   proxy: 'the proxy refused the connection',
 };
 
-const BUSY = /too many|maximum number|rate.?limit|throttl|try again|temporar|unavailable|in use/i;
-const BUSY_CODES = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT']);
+/** Google says it under several codes, also under that of a full mailbox. */
+const TOO_MUCH = /\bbandwidth\b|rate.?limit|throttl/i;
+const BUSY = new RegExp(`${TOO_MUCH.source}|too many|maximum number|try again|temporar|unavailable|in use`, 'i');
+const BUSY_CODES = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT', 'THROTTLED']);
 
 /** The widespread Dovecot says "a bug" of everything that fails for the moment, a full disk included. */
-const PASSING_CODES = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSUED']);
+const PASSING_CODES = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSUED', 'THROTTLED']);
 const PASSING = /try again|temporar|in use|\bbusy\b|\block(ed)?\b|time(d )?-?out/i;
 const FULL = /over ?quota|quota exceeded|mailbox (is )?full/i;
 
@@ -164,8 +166,11 @@ function judge(error: unknown, host: string): ServerFailure {
     const { serverResponseCode: reason = '' } = fault;
     if (reason === 'ALREADYEXISTS') return fail('refused', REFUSALS.folder_exists);
     if (reason === 'NOPERM') return fail('refused', REFUSALS.no_permission);
-    if (reason === 'OVERQUOTA' || FULL.test(words)) return fail('full', 'refused: the mailbox is full');
-    if (PASSING_CODES.has(reason) || PASSING.test(words)) {
+    const isTooMuch = TOO_MUCH.test(words);
+    if (!isTooMuch && (reason === 'OVERQUOTA' || FULL.test(words))) {
+      return fail('full', 'refused: the mailbox is full');
+    }
+    if (isTooMuch || PASSING_CODES.has(reason) || PASSING.test(words)) {
       return fail('busy', `temporarily unavailable: ${words || 'the mail server cannot do it now'}`);
     }
   }

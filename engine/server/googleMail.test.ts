@@ -190,7 +190,8 @@ test('an emptied Trash says that a message could not come into it yet, which the
   try {
     await deliver('bill', { labels: ['\\Inbox', 'Work'] });
     await start(relay.port);
-    relay.decide = (command) => (/MOVE/.test(command) ? { refusal: '[INUSE] Try again' } : undefined);
+    const refusal = '[THROTTLED] Account exceeded command or bandwidth limits. (Failure)';
+    relay.decide = (command) => (/MOVE/.test(command) ? { refusal } : undefined);
     await run('bill', (id) => move(id, 'trash', 'inbox'));
     const emptied = await engine.ask({ command: 'execute_task', account_id: accountId, task: { op: 'empty_trash' } });
     assert.match(String((emptied as EventOf<'task_result'>).error), /still on their way to the Trash/);
