@@ -126,6 +126,7 @@ test('a review that is asked for while pictures are on their way comes with them
   resolve({ pictures: [], attachments: [], areSomeMissing: false });
   await pass(10);
   assert.match(screen.getByRole('dialog').textContent, /bo@x\.example/);
+  assert.ok(fireEvent.keyDown(button('Back to editing'), { key: 'Tab' }), 'the next key leads on to its question');
 });
 
 test('whoever does not wait for the files of the answered letter leaves them out, and reads so before confirming', async () => {

@@ -180,14 +180,15 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
     event.stopPropagation();
     act();
   };
+  /** Menus and the review lie elsewhere in the document and have keys of their own. */
+  const isPressedHere = ({ target }: KeyboardEvent) => sectionRef.current?.contains(target as Node) === true;
   /** The editor would begin a new line. */
   const pressFirst = (event: KeyboardEvent) => {
     if (meaningOf(event) === 'explain') take(event, explain);
-    else if (isOfHabit(event.key)) take(event, () => {});
+    else if (isPressedHere(event) && isOfHabit(event.key)) take(event, () => {});
   };
   const press = (event: KeyboardEvent) => {
-    // Menus and the review lie elsewhere in the document and have keys of their own.
-    if (!sectionRef.current?.contains(event.target as Node)) return undefined;
+    if (!isPressedHere(event)) return undefined;
     switch (meaningOf(event)) {
       case 'keep_editing':
         return take(event, session.keepEditing);
