@@ -108,15 +108,20 @@ test('what is typed ahead in several fields arrives in each of them, though the 
   const press = (key: string) =>
     document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
   ahead.await();
-  for (const key of ['b', 'o', 'Tab', 'h', 'i', 'Tab', 'e']) press(key);
+  for (const key of ['b', 'o', 'Enter', 'a', 'l', 'Tab', 'h', 'i', 'Tab', 'e']) press(key);
   ahead.arrive();
-  document.querySelector<HTMLElement>('#to')!.focus();
+  const to = document.querySelector<HTMLInputElement>('#to')!;
+  to.addEventListener('keydown', (event) => {
+    to.value += ` (${event.key}) `;
+    event.stopPropagation();
+  });
+  to.focus();
   ahead.deliver();
   await vi.advanceTimersByTimeAsync(100);
   press('j');
   letter.insertAdjacentHTML('beforeend', '<textarea></textarea>');
   await vi.advanceTimersByTimeAsync(100);
   const fields = [...letter.querySelectorAll<HTMLInputElement>('input, textarea')];
-  assert.deepEqual([fields.map(({ value }) => value), reachedMail], [['bo', 'hi', 'ej'], '']);
+  assert.deepEqual([fields.map(({ value }) => value), reachedMail], [['bo (Enter) al', 'hi', 'ej'], '']);
   document.body.innerHTML = '';
 });

@@ -73,6 +73,8 @@ export function createTypedAhead() {
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** The words are on their way into the letter. Keys that are pressed meanwhile come after them. */
   let isPouring = false;
+  /** A key among them is pressed anew, in the letter. */
+  let isPressingAnew = false;
   /** The letter that is awaited comes for the click or the key that asked for it, however long it takes. */
   let claim: FocusClaim | undefined;
   /** Whoever was to bring the letter need not any more. */
@@ -128,6 +130,7 @@ export function createTypedAhead() {
   const goElsewhere = () => end('off');
 
   function take(event: KeyboardEvent): void {
+    if (isPressingAnew) return;
     const { key, target } = event;
     const isReview = key === 'Enter' && (event.ctrlKey || event.metaKey);
     const isForText = state === 'awaited' && editsText(event);
@@ -216,11 +219,13 @@ export function createTypedAhead() {
         if (!accent) break;
         await new Promise((done) => setTimeout(done, FIELD_LOOK_EVERY_MS));
       }
-      const [part = ''] = typed.words.split('\t', 1);
-      const isLast = part.length === typed.words.length;
+      // A field of one line has no use for another: there the key ends an address, or leads on to the text.
+      const isOneLine = document.activeElement instanceof HTMLInputElement;
+      const [part = ''] = typed.words.split(isOneLine ? /[\t\n]/ : '\t', 1);
+      const next = typed.words[part.length];
       typed.words = typed.words.slice(part.length + 1);
       write(part);
-      if (isLast) {
+      if (next === undefined) {
         const pressed = review;
         claim = undefined;
         turn('off', 0);
@@ -228,8 +233,18 @@ export function createTypedAhead() {
       }
       // The field learns of its words a moment after they were written.
       await Promise.resolve();
-      await goToNextField(claim);
+      if (next === '\t') await goToNextField(claim);
+      else await endLine();
     }
+  }
+
+  async function endLine(): Promise<void> {
+    isPressingAnew = true;
+    pressIn(document.activeElement, { key: 'Enter' });
+    isPressingAnew = false;
+    // It counts as a step of its own.
+    if (claim) claim = claimFocus();
+    await Promise.resolve();
   }
 }
 
@@ -250,10 +265,12 @@ function write(words: string): void {
 function pressAgain(pressed: KeyboardEvent | undefined): void {
   if (!pressed) return;
   const { key, ctrlKey, metaKey } = pressed;
-  const again = new KeyboardEvent('keydown', { key, ctrlKey, metaKey, bubbles: true, cancelable: true });
   // The letter learns of its words a moment after they were written.
-  setTimeout(() => document.activeElement?.dispatchEvent(again));
+  setTimeout(() => pressIn(document.activeElement, { key, ctrlKey, metaKey }));
 }
+
+const pressIn = (place: Element | null, key: KeyboardEventInit) =>
+  place?.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }));
 
 async function goToNextField(claim: FocusClaim | undefined): Promise<void> {
   const from = document.activeElement;
