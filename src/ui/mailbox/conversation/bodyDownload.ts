@@ -62,7 +62,8 @@ export async function downloadThreadBodies(run: DownloadRun): Promise<void> {
     }));
     if (isCancelled()) return;
     if (!answer.ok) return end(failed(answer.reason));
-    if (answer.fetched > 0 || isSilent) {
+    // With nothing left to fetch, what was missing a moment ago has come by itself.
+    if (answer.fetched > 0 || answer.pending === 0 || isSilent) {
       const models = await bridge.getThreadMessages?.(threadId).catch(() => undefined);
       if (isCancelled()) return;
       if (!models) return end(failed('error'));

@@ -323,9 +323,15 @@ const model = (message_id: string, body_text: string | null): MessageModel => ({
   importance: 'normal',
 });
 
-const downloads: [name: string, answer: object, text: string | RegExp][] = [
+const downloads: [name: string, answer: object, text: string | RegExp, stored?: null][] = [
   ['arrives', { ok: true, fetched: 1, pending: 0 }, 'Here at last'],
-  ['is not there though nothing is missing', { ok: true, fetched: 0, pending: 0 }, 'Couldn’t download this message'],
+  ['has come by itself meanwhile', { ok: true, fetched: 0, pending: 0 }, 'Here at last'],
+  [
+    'is not there though nothing is missing',
+    { ok: true, fetched: 0, pending: 0 },
+    'Couldn’t download this message',
+    null,
+  ],
   ['cannot come without a connection', { ok: false, reason: 'offline', message: '' }, /^You’re offline/],
   [
     'needs a sign-in',
@@ -334,7 +340,7 @@ const downloads: [name: string, answer: object, text: string | RegExp][] = [
   ],
   ['is gone', { ok: false, reason: 'not_found', message: '' }, 'This message is no longer on the server'],
 ];
-for (const [name, answer, text] of downloads) {
+for (const [name, answer, text, stored = 'Here at last'] of downloads) {
   test(`a body that ${name} says so, beside one that is there`, async () => {
     const asked: string[] = [];
     (globalThis as { __tavrenFake?: unknown }).__tavrenFake = {
@@ -342,7 +348,7 @@ for (const [name, answer, text] of downloads) {
       onAppearanceChanged: () => () => {},
       live: {
         ensureThreadBodies: async (threadId: string) => (asked.push(threadId), answer),
-        getThreadMessages: async () => [model('b', 'Here at last')],
+        getThreadMessages: async () => [model('b', stored)],
       },
     };
     const thread = [message('a', { read: false }), message('b', { bodyText: null })];
