@@ -134,3 +134,27 @@ test('the question before a label is deleted says that its mail stays, and it do
   await application.until(`!${row}`);
   assert.match(await application.text(), /Hull/);
 });
+
+test('where Google hides All Mail, the lists that lack its mail say how to bring it here', async () => {
+  const hint = 'Turn on “Show in IMAP” for All Mail in its settings.';
+  const { hidden } = elsewhere.settings;
+  const look = () => application.evaluate(`tavren.accounts.syncNow('acc:${ADDRESS}')`);
+  hidden.add('[Gmail]/All Mail');
+  await look();
+  await openList('All Mail', 'Hull', 'Keel', 'Offer');
+  await application.untilShown(hint);
+  await openList('Inbox', 'Hull', 'Keel', 'Offer');
+  await application.until(`!document.body.innerText.includes(${JSON.stringify(hint)})`);
+  await application.openConversation('Keel');
+  await application.press('e');
+  await openList('Archive', 'Keel');
+  await application.untilShown(hint);
+  await openList('Inbox', 'Hull', 'Offer');
+  await application.press('/');
+  await application.type('mast');
+  await application.untilShown(hint);
+  hidden.clear();
+  await look();
+  await application.until(`!document.body.innerText.includes(${JSON.stringify(hint)})`);
+  await untilListed(['Mast']);
+});

@@ -22,7 +22,7 @@ import { SelectionBar } from './SelectionBar.tsx';
 import { useAccountChips } from './threadList/accountChips.ts';
 import { BriefLane } from './threadList/BriefLane.tsx';
 import { FirstSync } from './threadList/FirstSync.tsx';
-import { MissingMailNote } from './threadList/LeftOutMailboxes.tsx';
+import { HiddenAllMail, MissingMailNote } from './threadList/LeftOutMailboxes.tsx';
 import type { ListPrefs } from './threadList/listPrefs.ts';
 import { ListSearchBox, SearchScopeLine } from './threadList/ListSearchBox.tsx';
 import { standingOfList } from './threadList/listStanding.ts';
@@ -92,7 +92,7 @@ export function ListPane(props: ListPaneProps) {
 
   const listKey = listKeyOf(inView);
   const { rows, stored, order, newCount } = useShownRows(mailbox, { listKey, mail, found: search.rows, prefs });
-  const { facts, foundCount, isMoreToCome, missingAtFoot } = standingOfList({
+  const { facts, foundCount, isMoreToCome, missingAtFoot, withoutAllMail } = standingOfList({
     ...props,
     ...inView,
     accountStatuses,
@@ -192,6 +192,7 @@ export function ListPane(props: ListPaneProps) {
         <OldMailboxes {...facts} rows={stored} onRetry={mail.reload} />
         <MissingRest {...facts} {...mail} onRetry={() => void mail.retryRest()} />
         {missingAtFoot && <MissingMailNote missing={missingAtFoot} />}
+        <HiddenAllMail mailboxes={withoutAllMail} isOnly={accounts.length === 1} />
         <FirstSync accounts={accounts} statuses={accountStatuses} />
       </ErrorBoundary>
       {props.status}

@@ -38,11 +38,18 @@ const GMAIL_SYSTEM_LABELS = new Set(['INBOX', 'SENT', 'DRAFT', 'ARCHIVE', 'ALL',
 
 /** Whether these are labels. A server may write all its folders in capitals, but calls none "DRAFT". */
 export function isGmailFolderTree(items: readonly FolderTreeItem[]): boolean {
-  const folders = Array.from(systemFoldersOf(items).values(), ({ key, role }) => ({ path: key, key: role }));
+  const folders = systemKeysOf(items);
   if (areGoogleLabels(folders)) return true;
   const keys = folders.map(({ path }) => path);
   return keys.includes('DRAFT') && keys.every((key) => GMAIL_SYSTEM_LABELS.has(key));
 }
+
+/** Google's users can hide All Mail from mail programs. What has no label lies there alone. */
+export const hidesAllMail = (items: readonly FolderTreeItem[]): boolean =>
+  areGoogleLabels(systemKeysOf(items)) && !systemFoldersOf(items).has('archive');
+
+const systemKeysOf = (items: readonly FolderTreeItem[]) =>
+  Array.from(systemFoldersOf(items).values(), ({ key, role }) => ({ path: key, key: role }));
 
 const PLAIN_LETTERS: Record<string, string> = { ł: 'l', ø: 'o', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae', œ: 'oe' };
 

@@ -19,6 +19,7 @@ const inView: ListInView = {
   accountStatuses: new Map([[OWN, healthOf({})]]),
   knownAccountCount: 2,
   sessionUsable: undefined,
+  trees: { byAccount: {} },
   selection: null,
   filter: 'all',
   term: '',

@@ -6,6 +6,8 @@ import { inventoryOf } from '../../graphics/visualState.ts';
 import { isReadInCloud } from '../accountLoad.ts';
 import type { ListSearch } from '../data/listSearch.ts';
 import type { MailList } from '../data/mailList.ts';
+import type { FolderTrees } from '../folders/folderModel.ts';
+import { hidesAllMail } from '../folders/unifiedFolders.ts';
 import type { ListScopeSelection } from '../listScope.ts';
 import { fetchedMailboxes, listedMailboxes, unreadMailboxes, unsyncedMailboxes } from './listCondition.ts';
 import type { FolderListFilter } from './listFilters.ts';
@@ -19,17 +21,19 @@ export interface ListInView {
   accountStatuses: AccountStatuses;
   knownAccountCount: number | undefined;
   sessionUsable: boolean | undefined;
+  trees: Pick<FolderTrees, 'byAccount'>;
   selection: ListScopeSelection | null;
   filter: FolderListFilter;
   term: string;
   mail: Pick<MailList, 'statusByAccount' | 'failureKindByAccount' | 'notice' | 'hasMore'>;
-  search: Pick<ListSearch, 'isOver'> & { rows: readonly unknown[] | null };
+  search: Pick<ListSearch, 'isOver'> &
+    Partial<Pick<ListSearch, 'isFromAllFolders'>> & { rows: readonly unknown[] | null };
   /** How many are shown. */
   rowCount: number;
   now: number;
 }
 
-type Names = readonly Pick<AccountSummary, 'displayName'>[];
+export type Names = readonly Pick<AccountSummary, 'displayName'>[];
 
 /** What the Tavren cloud keeps from a list. */
 export type MissingMail = { kind: 'mailboxes'; mailboxes: Names } | { kind: 'stars'; text: string };
@@ -51,6 +55,13 @@ function missingMail({ selection, filter, mail }: ListInView, inScope: readonly 
   if (filter !== 'flagged' || starless.length === 0) return null;
   const text = `The Tavren cloud tells no stars of ${namesOf(starless)}. Only what you star here is listed.`;
   return { kind: 'stars', text };
+}
+
+/** Whose older mail is at Google alone, in a list that would have it. */
+function mailboxesWithoutAllMail({ trees, selection, search }: ListInView, listed: readonly AccountSummary[]): Names {
+  const isArchive = selection?.view?.view === 'all' || selection?.item.role.toLowerCase() === 'archive';
+  if (!(search.rows ? search.isFromAllFolders : isArchive)) return [];
+  return listed.filter(({ accountId }) => hidesAllMail(trees.byAccount[accountId] ?? []));
 }
 
 function mailboxesOf({ accounts, selection, mail }: ListInView, inScope: readonly AccountSummary[]) {
@@ -91,6 +102,7 @@ export function standingOfList(list: ListInView) {
     foundCount: isFound ? rowCount : null,
     isMoreToCome: Object.values(fetching).includes(null) && !mail.hasMore && !search.rows && filter === 'all',
     missingAtFoot: isToldAtFoot ? missing : null,
+    withoutAllMail: mailboxesWithoutAllMail(list, facts.accounts),
   };
 }
 
