@@ -30,7 +30,7 @@ const FIRST_PAUSE_MS = 10_000;
 /** New mail comes in pieces. What rules want of it shows already, and must not hold up the next one at the server. */
 const RULES_REST_MS = 300;
 /** How often all folders are looked through for a message: another program may move it while we look. */
-const MOST_LOOKS = { gone: 2, moving: 10 };
+const MOST_LOOKS = { filed: 1, gone: 2, moving: 10 };
 /** What a look counts that could not read every folder. It may be in one that is busy. */
 const PARTIAL_LOOK = 1 / 4;
 
@@ -99,6 +99,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
 
   function takeArrived(): void {
     const changes = arriving.splice(0, AT_ONCE);
+    // An earlier change may have moved the message since this one was asked for.
+    for (const one of changes) {
+      const places = store.copies(one.messageId);
+      if (places.length > 0) one.places = places;
+    }
     if (arriving.length > 0) setImmediate(takeArrived);
     try {
       waiting.add(changes);
@@ -177,8 +182,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       }
     }
     // Whoever still waits for the answer is told; of all others the user finds a list. A rule fails once for all its mail.
-    const untold = failures.filter(({ change }) => !change.asker?.isWaiting && change.ruleId === undefined);
-    waiting.complete(done);
+    const isNobodysFault = (failure: ServerFailure) => failure === MESSAGE_GONE || failure === FILED_ELSEWHERE;
+    const untold = failures.filter(
+      ({ change, failure }) => !change.asker?.isWaiting && change.ruleId === undefined && failure !== FILED_ELSEWHERE,
+    );
+    waiting.complete(done, store.copies);
     waiting.remove(failures.filter((one) => !untold.includes(one)).map(({ change }) => change));
     waiting.fail(untold);
     const settled = [...done, ...failures.map(({ change }) => change)];
@@ -192,8 +200,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     for (const { change, error } of untold) announce(change, error);
     for (const { change, error, failure } of failures) {
       const { ruleId } = change;
-      const isNobodysFault = failure === MESSAGE_GONE || failure === FILED_ELSEWHERE;
-      if (ruleId !== undefined && !isNobodysFault) engine.localRules.tellFailure({ ...change, ruleId }, error);
+      if (ruleId !== undefined && !isNobodysFault(failure)) engine.localRules.tellFailure({ ...change, ruleId }, error);
     }
     // What the server has, it says best itself.
     if (failures.length > 0)
@@ -203,14 +210,16 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
         .catch(() => {});
   }
 
-  /** Where a rule's folder is gone, the message is where it was. */
-  const mayBeElsewhere = (change: WaitingChange, failure: ServerFailure) =>
-    failure.kind === 'not_found' &&
-    (change.ruleId === undefined || failure === MESSAGE_GONE) &&
-    change.looks < mostLooks(change, failure);
+  const mayBeElsewhere = (change: WaitingChange, failure: ServerFailure) => change.looks < mostLooks(change, failure);
 
-  const mostLooks = ({ messageId }: WaitingChange, failure: ServerFailure) =>
-    failure === MESSAGE_GONE && store.copies(messageId).length > 0 ? MOST_LOOKS.moving : MOST_LOOKS.gone;
+  function mostLooks({ messageId, ruleId }: WaitingChange, failure: ServerFailure): number {
+    // Where a rule's folder is gone, the message is where it was.
+    if (ruleId !== undefined && failure !== MESSAGE_GONE) return 0;
+    // Its folder may only have another name, under which it was not read yet.
+    if (failure === FILED_ELSEWHERE) return MOST_LOOKS.filed;
+    if (failure.kind !== 'not_found') return 0;
+    return failure === MESSAGE_GONE && store.copies(messageId).length > 0 ? MOST_LOOKS.moving : MOST_LOOKS.gone;
+  }
 
   function announce({ opId, accountId, messageId, task }: WaitingChange, error: string): void {
     engine.emit({
@@ -329,6 +338,13 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       });
     },
 
+    /** What the user wanted when the messages lay in these places, and for which nobody waits. It is safe when this returns. */
+    addEarlier(changes: NewChange[]): void {
+      waiting.add(changes);
+      showInTurn([...changes]);
+      for (const accountId of new Set(changes.map((change) => change.accountId))) wake(accountId);
+    },
+
     /** Settles when all categories that wait for this account's provider were tried. */
     async carryOutCategories(session: AccountSession): Promise<void> {
       const left = () => waiting.of(session.config.account_id).filter(isOfCategory);
@@ -382,6 +398,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       showInTurn(vain);
       for (const { asker } of vain) asker?.tell(DONE);
     },
+
+    wasMovedFrom: (messageId: string, path: string): boolean =>
+      waiting
+        .forMessage(messageId)
+        .some((change) => isMove(change) && change.places.some((place) => place.path === path)),
 
     /** Nothing more is to happen to these messages: the user has deleted them for good. */
     abandon(accountId: string, messageIds: string[]): void {

@@ -16,10 +16,11 @@ import {
   toSequenceSet,
   type CopyAnswer,
 } from '../server/mailboxCommands.ts';
-import { folderToLeave, isBin, isOnlyAdded } from '../store/wishes.ts';
+import { isBin, isOnlyAdded } from '../store/wishes.ts';
 import { LAST_OWN_UID, type Delta, type MailStore, type ServerCopy } from '../store/types.ts';
 import { ServerFailure, type AccountSession } from '../types.ts';
 import { isAnswer } from './attempts.ts';
+import { readPlaces } from './filedSince.ts';
 import { createGoogleLabels, NOT_KEPT } from './googleLabels.ts';
 
 export interface MessageChange {
@@ -31,6 +32,8 @@ export interface MessageChange {
   wasTried: boolean;
   /** Of the rule that wants it, if it was not the user himself. */
   ruleId?: number;
+  /** Whoever made it. Once nobody waits for the answer any more, it counts as one that had to wait. */
+  asker?: { isWaiting: boolean };
 }
 
 /** Why changes are not done. All others are. */
@@ -38,8 +41,8 @@ export type Failures = Map<number, ServerFailure>;
 
 /** The message is not where it was last seen. */
 export const MESSAGE_GONE = new ServerFailure('not_found', 'not_found: the message is no longer on the server');
-/** Rules file what lies in the Inbox. The user has been faster, with another program. */
-export const FILED_ELSEWHERE = new ServerFailure('refused', 'refused: the message has left the Inbox meanwhile');
+/** The user has filed it with another program, before a rule or a waiting change could. That is as it should be. */
+export const FILED_ELSEWHERE = new ServerFailure('refused', 'refused: the message has left its folder meanwhile');
 const NOT_THERE_YET = new ServerFailure('busy', 'temporarily unavailable: the message is not on the server yet');
 const ONLY_FOLDER = new ServerFailure('refused', 'refused: this is the only folder that holds the message');
 
@@ -141,11 +144,8 @@ export function createMessageChanges(ports: MessageChangePorts) {
   async function move(placed: Placed[], to: FolderRole, failures: Failures, from?: FolderRole): Promise<Placed[]> {
     const destination = await pathOf(to);
     const origin = from === undefined ? undefined : await pathOf(from);
-    const folders = store.folders(accountId);
-    const keys = new Map(folders.map(({ path, key }) => [path, key]));
-    const areLabels = areGoogleLabels(folders);
+    const { areLabels, keyOf, leftBy } = readPlaces(store, accountId);
     const target = { path: destination, key: folderKey(to), origin, areGoogleLabels: areLabels };
-    const keyOf = (path: string) => keys.get(path) ?? path;
 
     const arrived = new Set(
       (await workIn(destination, within(destination, placed), failures, async () => {})).map(({ change }) => change),
@@ -157,12 +157,13 @@ export function createMessageChanges(ports: MessageChangePorts) {
       const isThere = one.copies.some(({ path }) => path === destination);
       // It was to be there and is not.
       if (isThere && !arrived.has(one.change)) continue;
-      const places = one.copies.map(({ path }) => ({ path, key: keyOf(path) }));
-      if (one.change.ruleId !== undefined && !isThere && places.every(({ key }) => key !== 'inbox')) {
-        failures.set(one.change.opId, FILED_ELSEWHERE);
+      const left = leftBy(one, target);
+      if (left === 'filed since') {
+        if (isThere) done.push(one);
+        else failures.set(one.change.opId, FILED_ELSEWHERE);
         continue;
       }
-      const path = folderToLeave(places, target);
+      const { path } = left;
       if (path === undefined) (isThere || !isOnlyAdded(target.key, areLabels) ? done : added).push(one);
       else leaving.set(path, [...(leaving.get(path) ?? []), one]);
     }
@@ -215,8 +216,11 @@ export function createMessageChanges(ports: MessageChangePorts) {
     return arrived;
   }
 
-  async function addLabel(placed: Placed[], label: FolderRole, failures: Failures): Promise<Placed[]> {
+  async function addLabel(all: Placed[], label: FolderRole, failures: Failures): Promise<Placed[]> {
     const destination = await pathOf(label);
+    const { isBinnedSince } = readPlaces(store, accountId);
+    for (const one of all) if (isBinnedSince(one)) failures.set(one.change.opId, FILED_ELSEWHERE);
+    const placed = all.filter(({ change }) => !failures.has(change.opId));
     const labelled = within(destination, placed);
     const done = await workIn(destination, labelled, failures, async () => {});
     const bare = placed.filter(({ copies }) => copies.every(({ path }) => path !== destination));

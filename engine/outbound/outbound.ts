@@ -79,10 +79,13 @@ export function createOutbound(engine: Engine) {
   const changesTried = (accountId: string) =>
     Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
   const folders = createFolderChanges({ engine, returns: changes, changesTried });
-  const trash = createTrash({ engine, abandonChanges: changes.abandon });
-  const snoozes = createSnoozes(engine, (accountId, messageId) => {
-    // Where that cannot be noted, the message shows in the folder that it never left on the server.
-    change(accountId, move(messageId, 'inbox', { custom: SNOOZED_PREFIX })).catch(() => {});
+  const trash = createTrash({ engine, wasMovedFrom: changes.wasMovedFrom, abandonChanges: changes.abandon });
+  const snoozes = createSnoozes(engine, (accountId, awake) => {
+    const tasks = awake.map(({ messageId, places }) => {
+      const task = move(messageId, 'inbox', { custom: SNOOZED_PREFIX });
+      return { accountId, messageId, task, places };
+    });
+    changes.addEarlier(tasks.filter(({ task }) => imported.change(accountId, task) === undefined));
   });
   snoozes.start();
   schedules.start();

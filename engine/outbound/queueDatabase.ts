@@ -68,7 +68,9 @@ const TABLES = `
   CREATE TABLE snooze (
     message_id TEXT PRIMARY KEY,
     account_id TEXT NOT NULL,
-    wake_ms INTEGER NOT NULL
+    wake_ms INTEGER NOT NULL,
+    -- Where the user saw it then. None where that is not known.
+    places_json TEXT NOT NULL DEFAULT '[]'
   );
   CREATE TABLE imported (
     uid INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -127,6 +129,8 @@ export const QUEUE: FileKind = {
       5: 'ALTER TABLE draft ADD COLUMN taken_ms INTEGER',
       // Imported mail outlives the removal of a mailbox in the cloud.
       6: 'CREATE TABLE cloud_mailbox (account_id TEXT PRIMARY KEY, digest TEXT NOT NULL)',
+      // Snoozed messages come back from where they were.
+      7: `ALTER TABLE snooze ADD COLUMN places_json TEXT NOT NULL DEFAULT '[]'`,
     },
   },
   asideSuffix: '.unusable-',
@@ -160,6 +164,7 @@ export function moveAccount(db: Database, from: string, to: string | undefined):
 export function forgetPlaces(db: Database, accountId: string, nowMs: number): void {
   db.transaction(() => {
     db.prepare(`UPDATE change SET target_json = '{}' WHERE account_id = ?`).run(accountId);
+    db.prepare(`UPDATE snooze SET places_json = '[]' WHERE account_id = ?`).run(accountId);
     db.prepare(`UPDATE submission SET copies_json = '[]' WHERE account_id = ?`).run(accountId);
     db.prepare('UPDATE upload SET lost_ms = ? WHERE account_id = ?').run(nowMs, accountId);
     db.prepare(

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { move, setStarred, snooze, SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
-import { MailTrial } from '../../tools/mailTrial.ts';
+import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
 
 const trial = new MailTrial();
@@ -36,3 +36,48 @@ test('a conversation of many messages is snoozed, and taken back, without holdin
   await Promise.all(ids.map((id) => trial.run(move(id, 'inbox', key))));
   await until('all are back', () => shownIn('["inbox"]').length === count);
 });
+
+test.each(['while it runs', 'before it starts'])(
+  'snoozed mail that another device has dealt with %s does not come back',
+  async (when) => {
+    await trial.begin();
+    for (const path of ['Job', 'Job anew']) await trial.imap.mailboxDelete(path).catch(() => {});
+    await trial.imap.mailboxCreate('Job');
+    const letters = [
+      { subject: 'Binned', from: 'INBOX', to: 'Trash', shows: '["trash"]' },
+      { subject: 'Archived', from: 'INBOX', to: 'Archive', shows: '["archive"]' },
+      { subject: 'Thrown away from a folder', from: 'Job', to: 'Trash', shows: '["trash"]' },
+      { subject: 'Left', from: 'Archive', to: 'INBOX', shows: '["inbox"]' },
+      { subject: 'In a renamed folder', from: 'Job', to: 'INBOX', shows: '["inbox"]' },
+    ];
+    const wakeAt = new Date(Date.now() + 3_600_000);
+    for (const { subject, from } of letters) {
+      await trial.imap.append(from, `From: Bob <bob@two.test>\r\nSubject: ${subject}\r\n\r\nHello\r\n`);
+      await trial.run(snooze(await trial.idOf(subject), wakeAt));
+    }
+    const dealWith = async () => {
+      for (const { subject, from, to } of letters) if (to !== 'INBOX') await trial.moveElsewhere(subject, from, to);
+      await trial.imap.mailboxRename('Job', 'Job anew');
+    };
+    if (when === 'while it runs') {
+      await dealWith();
+      await trial.look();
+      await trial.engine.pass(3_600_000);
+    } else {
+      await trial.start(OFFLINE);
+      await dealWith();
+      await trial.engine.pass(3_600_000);
+      await until('it is awake', () => trial.inStore('Binned') === '["inbox"]');
+      await trial.engine.stop();
+      await trial.start();
+    }
+    for (const { subject, shows } of letters) {
+      await until(`${subject} is back where it belongs`, () => trial.inStore(subject) === shows);
+    }
+    for (const { subject, to } of letters) assert.deepEqual(await trial.onServer(subject), { [to]: '' }, subject);
+    assert.deepEqual(
+      trial.engine.events.filter(({ event }) => event === 'offline_op_failed'),
+      [],
+    );
+  },
+);

@@ -1,5 +1,10 @@
-/** Hides messages until a time that the user chose, and brings them back into the Inbox then. */
+/**
+ * Hides messages until a time that the user chose, and brings them back into the Inbox then. On the server they stay where
+ * they are. So the user may deal with one on another device meanwhile, and it does not come back.
+ */
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
+import { INBOX } from '../server/mailboxReader.ts';
+import type { ServerCopy } from '../store/types.ts';
 import type { Engine } from '../types.ts';
 
 // Timers stop while a laptop sleeps, so each check compares clocks instead of counting ticks.
@@ -9,14 +14,29 @@ interface SnoozeRow {
   message_id: string;
   account_id: string;
   wake_ms: number;
+  places_json: string;
 }
 
-/** `toInbox` is asked for each message that wakes up. */
+type SnoozePorts = Pick<Engine, 'store' | 'database' | 'queue' | 'publish' | 'now' | 'after' | 'log'>;
+
+/** A message that wakes up, with where the user saw it when he snoozed it. */
+interface Awake {
+  messageId: string;
+  places: ServerCopy[];
+}
+
+/** `toInbox` is asked for what lay elsewhere when it was snoozed. What lay in the Inbox is there, or where the user has put it. */
 export function createSnoozes(
-  { store, queue: db, publish, now, after, log }: Pick<Engine, 'store' | 'queue' | 'publish' | 'now' | 'after' | 'log'>,
-  toInbox: (accountId: string, messageId: string) => void,
+  { store, database, queue: db, publish, now, after, log }: SnoozePorts,
+  toInbox: (accountId: string, messages: Awake[]) => void,
 ) {
-  const keep = db.prepare('INSERT OR REPLACE INTO snooze (message_id, account_id, wake_ms) VALUES (?, ?, ?)');
+  const keep = db.prepare(
+    'INSERT OR REPLACE INTO snooze (message_id, account_id, wake_ms, places_json) VALUES (?, ?, ?, ?)',
+  );
+  const shownPlaces = database.prepare<[string], ServerCopy>(
+    `SELECT path, coalesce(uid_validity, '') AS uidValidity, uid FROM message
+     JOIN copy ON message_row = row_id JOIN mailbox USING (mailbox_id) WHERE message_id = ?`,
+  );
   const remove = db.prepare('DELETE FROM snooze WHERE message_id = ?');
   const all = db.prepare<[], SnoozeRow>('SELECT * FROM snooze ORDER BY wake_ms');
   const one = db.prepare<[string], SnoozeRow>('SELECT * FROM snooze WHERE message_id = ?');
@@ -53,19 +73,25 @@ export function createSnoozes(
     for (const [accountId, snoozed] of Map.groupBy(all.all(), (row) => row.account_id)) {
       const shownAs = new Map(store.localFolders(accountId, SNOOZED_PREFIX).map((one) => [one.messageId, one.key]));
       const places = new Map<string, string | null>();
-      const awake: string[] = [];
-      for (const { message_id: messageId, wake_ms } of snoozed) {
+      const awake: Awake[] = [];
+      for (const { message_id: messageId, wake_ms, places_json } of snoozed) {
         // Mail of a rebuilt store comes back from the server bit by bit; until then there is nothing to hide or show.
         if (store.accountOf(messageId) === undefined) continue;
         const isAwake = wake_ms <= now() || released.has(messageId);
-        if (isAwake) awake.push(messageId);
+        if (isAwake) {
+          const noted = JSON.parse(places_json) as ServerCopy[];
+          awake.push({ messageId, places: noted.length > 0 ? noted : shownPlaces.all(messageId) });
+        }
         const key = isAwake ? null : SNOOZED_PREFIX + new Date(wake_ms).toISOString();
         if ((shownAs.get(messageId) ?? null) !== key) places.set(messageId, key);
       }
       if (places.size > 0) publish(store.setLocalFolders(accountId, places));
-      for (const messageId of awake) {
-        if (!released.delete(messageId)) toInbox(accountId, messageId);
-        // Last, so that a crash before it repeats the rest and leaves no message hidden.
+      const due = awake.filter(({ messageId }) => !released.has(messageId));
+      const away = due.filter(({ places }) => places.every(({ path }) => path !== INBOX));
+      if (away.length > 0) toInbox(accountId, away);
+      // Last, so that a crash before it repeats the rest and leaves no message hidden.
+      for (const { messageId } of awake) {
+        released.delete(messageId);
         remove.run(messageId);
       }
     }
@@ -79,7 +105,7 @@ export function createSnoozes(
     },
     /** Settles when it is hidden. */
     async snooze(accountId: string, messageId: string, wakeMs: number): Promise<void> {
-      keep.run(messageId, accountId, wakeMs);
+      keep.run(messageId, accountId, wakeMs, JSON.stringify(shownPlaces.all(messageId)));
       released.delete(messageId);
       await checkSoon();
     },

@@ -18,6 +18,8 @@ interface Coming {
 
 export interface TrashPorts {
   engine: Pick<Engine, 'store' | 'database' | 'publish'>;
+  /** Whether the user saw a message in a folder when he moved it from there. Since then he may have filed it elsewhere. */
+  wasMovedFrom(messageId: string, path: string): boolean;
   /** Nothing more is to happen to these messages. */
   abandonChanges(accountId: string, messageIds: string[]): void;
 }
@@ -25,7 +27,7 @@ export interface TrashPorts {
 const SHOWS_THERE = `EXISTS (SELECT 1 FROM wished_copy AS wished
   WHERE wished.message_row = known_copy.message_row AND wished.mailbox_id = known_copy.mailbox_id)`;
 
-export function createTrash({ engine: { store, database, publish }, abandonChanges }: TrashPorts) {
+export function createTrash({ engine: { store, database, publish }, wasMovedFrom, abandonChanges }: TrashPorts) {
   const seen = database
     .prepare<[string, string], string>(
       `SELECT DISTINCT message_id FROM copy JOIN mailbox USING (mailbox_id) JOIN message ON row_id = message_row
@@ -46,7 +48,7 @@ export function createTrash({ engine: { store, database, publish }, abandonChang
     // At Google only the Trash deletes a message. Elsewhere it would lose a label and come back.
     if (areGoogleLabels(store.folders(accountId))) return all.length === 0;
     for (const path of new Set(all.map((copy) => copy.path))) {
-      const copies = all.filter((copy) => copy.path === path && copy.uid > 0);
+      const copies = all.filter((copy) => copy.path === path && copy.uid > 0 && wasMovedFrom(copy.messageId, path));
       if (copies.length === 0) continue;
       try {
         await session.withImap(async (client) => {

@@ -17,6 +17,10 @@ const trial = new MailTrial();
 const done = { ok: true, error: null };
 /** The least that a server can offer: it cannot move, expunge single messages or tell the numbers of copies. */
 const OLD = 'IMAP4rev1 NAMESPACE';
+const SERVERS = [
+  { server: 'a server with all extensions', capability: '' },
+  { server: 'the oldest of servers', capability: OLD },
+];
 
 let relay: CommandRelay | undefined;
 afterAll(() => relay?.close());
@@ -37,10 +41,7 @@ async function untilOnServer(subject: string, expected: Record<string, string>) 
   assert.deepEqual(failures(), []);
 }
 
-describe.each([
-  { server: 'a server with all extensions', capability: '' },
-  { server: 'the oldest of servers', capability: OLD },
-])('on $server', ({ capability }) => {
+describe.each(SERVERS)('on $server', ({ capability }) => {
   test.each(['a crash', 'a broken line'])(
     'an archiving that %s cut off can be followed and undone',
     async (accident) => {
@@ -61,12 +62,12 @@ describe.each([
   );
 });
 
-test('a waiting change follows its message, wherever another program has put it, with an id or without', async () => {
-  await trial.begin();
+test.each(SERVERS)('on $server waiting marks follow their message, and a waiting move its folder', async (one) => {
+  await trial.begin({}, one.capability);
   const meanwhile: Record<string, () => Promise<unknown>> = {
     Left: async () => {},
+    // What the user has done since then, on another device, is newer.
     Filed: () => trial.moveElsewhere('Filed', 'Filed', 'Trash'),
-    // The user's other program has done the same already.
     Archived: () => trial.moveElsewhere('Archived', 'Archived', 'Archive'),
     Renamed: () => trial.imap.mailboxRename('Renamed', 'Renamed anew'),
   };
@@ -89,11 +90,41 @@ test('a waiting change follows its message, wherever another program has put it,
   for (const act of Object.values(meanwhile)) await act();
   await trial.start();
   for (const name of Object.keys(meanwhile)) {
+    const folder = name === 'Filed' ? 'Trash' : 'Archive';
     for (const subject of [name, `${name} with an id`]) {
-      await untilOnServer(subject, { Archive: '\\Flagged \\Seen' });
-      await until('the store agrees', () => trial.inStore(subject) === '["archive"]');
+      await untilOnServer(subject, { [folder]: '\\Flagged \\Seen' });
+      await until('the store agrees', () => trial.inStore(subject) === `["${folder.toLowerCase()}"]`);
     }
   }
+});
+
+test('what was done without a connection undoes nothing that another device has done since', async () => {
+  await trial.begin();
+  for (const path of ['Work', 'Play']) await trial.imap.mailboxCreate(path).catch(() => {});
+  const play = { custom: 'Play' };
+  const cases: { does: string; tasks: (id: string) => MailTaskWire[]; to: string }[] = [
+    { does: 'Deleted', tasks: (id) => [move(id, 'trash')], to: 'Work' },
+    { does: 'Spam', tasks: (id) => [move(id, 'spam')], to: 'Work' },
+    { does: 'Moved', tasks: (id) => [move(id, play, 'inbox')], to: 'Trash' },
+    { does: 'Passed on', tasks: (id) => [move(id, play), move(id, 'trash')], to: 'Work' },
+    { does: 'Taken back', tasks: (id) => [archive(id), move(id, 'inbox', 'archive')], to: 'Trash' },
+    { does: 'Labelled', tasks: (id) => [{ op: 'add_label', message_id: id, label: play }], to: 'Trash' },
+  ];
+  const ids = new Map<string, string>();
+  for (const { does } of cases) ids.set(does, await trial.receive(does));
+  const own = await trial.receive('Own');
+  await trial.look();
+  await trial.start(OFFLINE);
+  for (const { does, tasks } of cases) {
+    for (const task of tasks(ids.get(does)!)) assert.deepEqual(await trial.run(task), done);
+  }
+  for (const task of [move(own, play), archive(own), move(own, 'trash')]) assert.deepEqual(await trial.run(task), done);
+  for (const { does, to } of cases) await trial.moveElsewhere(does, 'INBOX', to);
+  await trial.start();
+  await untilOnServer('Own', { Trash: '' });
+  const label = (path: string) => (path === 'Trash' ? '["trash"]' : `[{"custom":"${path}"}]`);
+  for (const { does, to } of cases) await until(`${does} shows there`, () => trial.inStore(does) === label(to));
+  for (const { does, to } of cases) await untilOnServer(does, { [to]: '' });
 });
 
 test('a change reaches its message in a folder that another program has just renamed or made anew', async () => {
@@ -290,6 +321,20 @@ test('emptying the Trash spares what the user sees elsewhere, though the server 
   await untilOnServer('Snoozed', { Trash: '' });
   assert.deepEqual([await trial.onServer('Old'), await trial.onServer('New')], [{}, {}]);
   assert.deepEqual(names.map(trial.inStore, trial), left);
+});
+
+test('emptying the Trash spares what was thrown away here and filed on another device since', async () => {
+  const relay = await beginWithRelay();
+  await trial.imap.mailboxCreate('Work').catch(() => {});
+  const id = await trial.receive('Filed');
+  relay.decide = (command) => (command.startsWith('UID MOVE') ? { refusal: '[INUSE] Somebody is at it' } : undefined);
+  assert.deepEqual(await trial.run(move(id, 'trash')), done);
+  await trial.moveElsewhere('Filed', 'INBOX', 'Work');
+  await trial.look();
+  assert.equal((await trial.run({ op: 'empty_trash' })).ok, false);
+  relay.decide = () => undefined;
+  await trial.engine.afterRests('it shows there', () => trial.inStore('Filed') === '[{"custom":"Work"}]');
+  assert.deepEqual(await trial.onServer('Filed'), { Work: '' });
 });
 
 test('a draft whose deletion was cut off in the middle leaves nothing on the server', async () => {

@@ -16,7 +16,10 @@ export interface WaitingChange {
   accountId: string;
   messageId: string;
   task: MessageTask;
-  /** Where the message was when the user changed it, in case the store has to be built anew. */
+  /**
+   * Where the message was when the user changed it, or where his earlier changes have put it since. None where it is to be
+   * followed wherever it lies.
+   */
   places: ServerCopy[];
   /** An earlier try may have done it, or a part of it, without an answer. */
   wasTried: boolean;
@@ -49,6 +52,12 @@ interface ChangeRow {
 
 /** Categories are no folders, and their provider's interface is no mail server: neither waits for the other. */
 export const isOfCategory = ({ task }: Pick<WaitingChange, 'task'>): boolean => 'as' in task && task.as === 'category';
+
+/** Whether it takes messages out of a folder. */
+const isDeparture = (change: WaitingChange): boolean =>
+  ['move', 'archive', 'remove_label'].includes(change.task.op)
+    ? !isOfCategory(change)
+    : change.task.op === 'add_label' && ['spam', 'trash'].includes(folderKey(change.task.label));
 
 interface Target {
   copies?: ServerCopy[];
@@ -102,6 +111,17 @@ export function createWaitingChanges(db: Database) {
     const left = (byMessage.get(change.messageId) ?? []).filter((one) => one !== change);
     if (left.length > 0) byMessage.set(change.messageId, left);
     else byMessage.delete(change.messageId);
+  }
+
+  /** We have moved messages, and these changes to them still wait. What it answers is to be called once that is written. */
+  function relocate(changes: WaitingChange[], placesOf: (messageId: string) => ServerCopy[]): () => void {
+    const moved = changes
+      .filter((change) => !isOfCategory(change))
+      .map((change) => ({ change, copies: placesOf(change.messageId) }));
+    for (const { change, copies } of moved) noteTarget.run(JSON.stringify({ copies } satisfies Target), change.opId);
+    return () => {
+      for (const { change, copies } of moved) change.places = copies;
+    };
   }
 
   /** What the disk has no room for shows only when it is written down at the end: what is here follows it, never leads. */
@@ -161,7 +181,16 @@ export function createWaitingChanges(db: Database) {
     },
 
     /** Notes moves into a folder that are to be made only if it stays. Until then they are here for nobody. */
-    hold: (moves: NewChange[]): void => writeDown(() => moves.forEach((one) => hold.run(write(one)))),
+    hold(moves: NewChange[]): void {
+      let noteHere = () => {};
+      writeDown(() => {
+        for (const move of moves) hold.run(write(move));
+        // The folder takes them along into the Trash, and the user has wanted them elsewhere before.
+        const earlier = moves.flatMap(({ messageId }) => byMessage.get(messageId) ?? []);
+        noteHere = relocate(earlier, () => []);
+      });
+      noteHere();
+    },
     release: (accountId: string, path: string): WaitingChange[] => release.all(accountId, path).map(restore),
     drop: (accountId: string, path: string): void => void drop.run(accountId, path),
     heldFolders: (accountId: string): string[] => heldFolders.all(accountId),
@@ -200,8 +229,14 @@ export function createWaitingChanges(db: Database) {
       return row ? ((JSON.parse(row.target_json) as Target).earlier ?? []) : [];
     },
 
-    complete(changes: WaitingChange[]): void {
+    /** `placesOf` tells where a message lies, now that these are done. */
+    complete(changes: WaitingChange[], placesOf: (messageId: string) => ServerCopy[]): void {
+      let noteHere = () => {};
       writeDown(() => {
+        const later = changes
+          .filter(isDeparture)
+          .flatMap((change) => byMessage.get(change.messageId)!.filter((other) => other !== change));
+        noteHere = relocate(later, placesOf);
         for (const change of changes) {
           const given = givenBefore(change);
           if (given) remove.run(given.op_id);
@@ -209,6 +244,7 @@ export function createWaitingChanges(db: Database) {
           (change.earlier ? keepGiven : remove).run(change.opId);
         }
       });
+      noteHere();
       for (const change of changes) leave(change);
     },
 
