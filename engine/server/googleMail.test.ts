@@ -4,14 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import { folderKey } from '../../src/engine/mail.ts';
-import { addLabel, archive, move, removeLabel, type MessageTask } from '../../src/engine/tasks.ts';
+import { addLabel, archive, move, removeLabel, snooze, type MessageTask } from '../../src/engine/tasks.ts';
 import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startGmailServer, type GmailServer } from '../../tools/gmail/gmailServer.ts';
 import { foldersOf, type Arrival } from '../../tools/gmail/googleMailbox.ts';
 import { accountOn } from '../../tools/sampleMailbox.ts';
 import { until } from '../../tools/until.ts';
-import type { EventOf } from '../../src/engine/events.ts';
+import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 
 const ADA = { email: 'ada@gmail.com', name: null, password: 'lantern-4471' };
 
@@ -38,9 +38,14 @@ const deliver = (subject: string, arrival?: Arrival) =>
     arrival,
   );
 
+const NO_SERVER = 1;
+
 async function start(imapsPort = server.imapsPort): Promise<void> {
+  engine?.kill();
+  await engine?.ended;
   engine = new EngineProcess(join(folder, 'mail.sqlite'));
-  const idle = engine.until((event) => event.event === 'sync_status' && event.state.state === 'idle');
+  const isIdle = (event: EngineEvent) => event.event === 'sync_status' && event.state.state === 'idle';
+  const idle = imapsPort === NO_SERVER ? undefined : engine.until(isIdle);
   await engine.ask({ command: 'add_account', config: accountOn({ ...server, imapsPort }, ADA) });
   await idle;
 }
@@ -201,4 +206,36 @@ test('an emptied Trash says that a message could not come into it yet, which the
   } finally {
     await relay.close();
   }
+});
+
+test('what waited, or was snoozed, gives way to what another device has done at Google since', async () => {
+  const mailbox = server.mailbox('ada');
+  const inTrash = (subject: string) => mailbox.addLabels(found(subject), ['\\Trash']);
+  const archived = (subject: string) => mailbox.removeLabels(found(subject), ['\\Inbox']);
+  const wakeAt = new Date(Date.now() + 3_600_000);
+  const later = (id: string) => snooze(id, wakeAt);
+  const bin = (id: string) => move(id, 'trash', 'inbox');
+  const cases: { subject: string; labels: string[]; task(id: string): MessageTask; there?(): void; end: string }[] = [
+    { subject: 'left', labels: ['\\Inbox', 'Work'], task: bin, end: 'trash' },
+    { subject: 'kept', labels: ['\\Inbox', 'Work'], task: bin, there: () => archived('kept'), end: 'Work,archive' },
+    { subject: 'binned', labels: ['\\Inbox'], task: archive, there: () => inTrash('binned'), end: 'trash' },
+    { subject: 'asleep', labels: ['Work'], task: later, end: 'inbox,Work' },
+    { subject: 'done', labels: ['\\Inbox'], task: later, there: () => archived('done'), end: 'archive' },
+    { subject: 'old', labels: [], task: later, there: () => inTrash('old'), end: 'trash' },
+  ];
+  for (const { subject, labels } of cases) await deliver(subject, { labels });
+  await start();
+  await start(NO_SERVER);
+  for (const { subject, task } of cases) await run(subject, task);
+  for (const { there } of cases) there?.();
+  await engine.pass(3_600_000);
+  await until('all are awake', async () => (await listed()).every((line) => !line.endsWith(': ')));
+  await engine.stop();
+  await start();
+  await untilListed(...cases.map(({ subject, end }) => `${subject}: ${end}`));
+  await until(
+    'so it is there',
+    () => onServer('asleep').includes('INBOX') && onServer('left').join() === '[Gmail]/Trash',
+  );
+  assert.deepEqual(onServer('old'), ['[Gmail]/Trash']);
 });
