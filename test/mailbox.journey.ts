@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, beforeEach, test } from 'vitest';
@@ -107,6 +108,12 @@ async function open(): Promise<void> {
   await application.until(`!!${LIST}`);
 }
 
+const accountOf = (name: MailboxName) => accountOn(server, { email: emailOf(name), name, password: PASSWORD });
+
+async function signInElsewhere(): Promise<void> {
+  for (const name of NAMES) elsewhere.set(name, await connectImap(accountOf(name)));
+}
+
 beforeAll(async () => {
   server = await startMailServer({
     folder: mkdtempSync(join(tmpdir(), 'mailbox-journey-server-')),
@@ -115,10 +122,10 @@ beforeAll(async () => {
   userData = mkdtempSync(join(tmpdir(), 'mailbox-journey-'));
   application = await Application.open({ userData });
   await application.ready();
+  await signInElsewhere();
   for (const name of NAMES) {
-    const account = accountOn(server, { email: emailOf(name), name, password: PASSWORD });
-    const client = await connectImap(account);
-    elsewhere.set(name, client);
+    const account = accountOf(name);
+    const client = elsewhere.get(name)!;
     await client.mailboxCreate('Projects');
     await client.mailboxSubscribe('Projects');
     const added = await application.evaluate(`tavren.accounts.add(${quoted(account)}).then(({ ok }) => ok)`);
@@ -342,7 +349,7 @@ test('what one mailbox has snoozed says when it comes back, and the others stay 
   assert.match(await application.evaluate(`${ROWS}[0].querySelector('time').innerText`), /^\w{3} 08:00$/);
 });
 
-test('a snoozed conversation comes back when its time has come, after a restart too', async () => {
+test('a snoozed conversation comes back when its time has come, after a restart too, unless the phone has filed it', async () => {
   await put({ subject: 'Dredger' }, { subject: 'Tide' });
   await untilListed('Dredger', 'Tide');
   await snooze('Tomorrow');
@@ -350,15 +357,57 @@ test('a snoozed conversation comes back when its time has come, after a restart 
   await untilListed('Dredger', 'Tide');
 
   const laterTodayMs = 3 * 60 * 60 * 1000;
+  const inSecondsMs = 6000;
   // To the page it is so early that "later today" begins in a few seconds.
-  await application.evaluate(`globalThis.Date = class extends Date {
-    constructor(...given) { super(...(given.length > 0 ? given : [Date.now() - ${laterTodayMs - 6000}])); }
-  }; 0`);
+  const setClock = () =>
+    application.evaluate(`globalThis.Date = class extends Date {
+      constructor(...given) { super(...(given.length > 0 ? given : [Date.now() - ${laterTodayMs - inSecondsMs}])); }
+    }; 0`);
+  await setClock();
   await snooze('Later today');
   await application.quit();
   await open();
   await untilListed('Dredger', 'Tide');
   await untilOnServer({ Dredger: 'INBOX', Tide: 'INBOX' });
+
+  await setClock();
+  await snooze('Later today');
+  await application.quit();
+  const client = elsewhere.get(FIRST)!;
+  await client.mailboxOpen('INBOX');
+  await client.messageMove({ subject: 'Dredger' }, 'Trash');
+  await sleep(inSecondsMs);
+  await open();
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  await untilListed('Tide');
+  await untilOnServer({ Dredger: 'Trash', Tide: 'INBOX' });
+});
+
+test('what was done without a connection undoes nothing that was done on the phone since', async () => {
+  await put({ subject: 'Binned' }, { subject: 'Sorted' }, { subject: 'Starred' }, { subject: 'Unseen' });
+  await untilListed('Binned', 'Sorted', 'Starred', 'Unseen');
+  await toInbox();
+  await server.stop();
+  await application.press('#', 'e', 's', 'j', 'e');
+  await untilListed('Starred');
+  const engine = enginePid(userData)!;
+  process.kill(engine, 'SIGSTOP');
+  try {
+    await server.start();
+    await signInElsewhere();
+    const client = elsewhere.get(FIRST)!;
+    await client.mailboxOpen('INBOX');
+    await client.messageMove({ subject: 'Binned' }, 'Projects');
+    await client.messageMove({ subject: 'Sorted' }, 'Trash');
+    await client.messageMove({ subject: 'Starred' }, 'Projects');
+  } finally {
+    process.kill(engine, 'SIGCONT');
+  }
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
+  await untilOnServer({ Binned: 'Projects', Sorted: 'Trash', Starred: 'Projects \\Flagged', Unseen: 'Archive' });
+  await untilListed();
+  await application.act({ do: 'click', selector: await sidebarRow('Projects', FIRST) });
+  await untilListed('Binned', 'Starred');
 });
 
 test('folders are made, renamed and deleted, and their mail is in the Trash then', async () => {
