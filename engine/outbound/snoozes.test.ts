@@ -62,6 +62,8 @@ test.each(['while it runs', 'before it starts'])(
     if (when === 'while it runs') {
       await dealWith();
       await trial.look();
+      await trial.engine.afterRests('what was filed shows there', () => trial.inStore('Archived') === '["archive"]');
+      assert.equal(trial.inStore('Left'), '[]');
       await trial.engine.pass(3_600_000);
     } else {
       await trial.start(OFFLINE);

@@ -74,20 +74,22 @@ export function createSnoozes(
       const shownAs = new Map(store.localFolders(accountId, SNOOZED_PREFIX).map((one) => [one.messageId, one.key]));
       const places = new Map<string, string | null>();
       const awake: Awake[] = [];
+      const isInboxKnown = store.progress({ accountId, path: INBOX })?.isComplete;
       for (const { message_id: messageId, wake_ms, places_json } of snoozed) {
         // Mail of a rebuilt store comes back from the server bit by bit; until then there is nothing to hide or show.
         if (store.accountOf(messageId) === undefined) continue;
-        const isAwake = wake_ms <= now() || released.has(messageId);
-        if (isAwake) {
-          const noted = JSON.parse(places_json) as ServerCopy[];
-          awake.push({ messageId, places: noted.length > 0 ? noted : shownPlaces.all(messageId) });
-        }
+        const present = shownPlaces.all(messageId);
+        const noted = JSON.parse(places_json) as ServerCopy[];
+        // Whoever looks for it in the folder into which another device has put it finds it there.
+        const wasFiled = isInboxKnown && isInInbox(noted) && !isInInbox(present);
+        const isAwake = wake_ms <= now() || released.has(messageId) || wasFiled;
+        if (isAwake) awake.push({ messageId, places: noted.length > 0 ? noted : present });
         const key = isAwake ? null : SNOOZED_PREFIX + new Date(wake_ms).toISOString();
         if ((shownAs.get(messageId) ?? null) !== key) places.set(messageId, key);
       }
       if (places.size > 0) publish(store.setLocalFolders(accountId, places));
       const due = awake.filter(({ messageId }) => !released.has(messageId));
-      const away = due.filter(({ places }) => places.every(({ path }) => path !== INBOX));
+      const away = due.filter(({ places }) => !isInInbox(places));
       if (away.length > 0) toInbox(accountId, away);
       // Last, so that a crash before it repeats the rest and leaves no message hidden.
       for (const { messageId } of awake) {
@@ -117,6 +119,8 @@ export function createSnoozes(
     },
   };
 }
+
+const isInInbox = (places: ServerCopy[]): boolean => places.some(({ path }) => path === INBOX);
 
 /** When a message with this folder key wakes up, or nothing when the key is no snooze. */
 export function wakeTimeOf(key: string): number | undefined {
