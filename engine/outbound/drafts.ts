@@ -293,6 +293,12 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     else update.run({ ...current, copies_json: JSON.stringify(left) });
   }
 
+  /** By draft, how often it was saved, sent or thrown away here since the start. */
+  const deeds = new Map<string, number>();
+  const deedsTo = (accountId: string, draftId: string) => deeds.get(`${accountId}\0${draftId}`) ?? 0;
+  const noteDeed = (accountId: string, draftId: string) =>
+    void deeds.set(`${accountId}\0${draftId}`, deedsTo(accountId, draftId) + 1);
+
   const needsUpload = (draft: DraftRow) => isWaiting(draft) && draft.sha256 !== draft.refused_sha256;
   const hasLeftovers = (draft: DraftRow) =>
     (draft.sha256 === null && draft.taken_ms === null) || outdated(draft).length > 0;
@@ -318,6 +324,7 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       alongside = () => {},
       isOnlyPostponed = false,
     ): Promise<void> {
+      noteDeed(accountId, draftId);
       const before = one.get(accountId, draftId);
       const sha256 = sha256Hex(source);
       if (before && !isOnlyPostponed && isDeleted(before)) forget.run(accountId, draftId);
@@ -347,6 +354,12 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       })();
       await show(accountId);
       restUntilUpload(accountId, draftId, source);
+    },
+
+    /** Tells later whether the user has saved the draft here since, sent it or thrown it away. */
+    follow(accountId: string, draftId: string): () => boolean {
+      const before = deedsTo(accountId, draftId);
+      return () => deedsTo(accountId, draftId) !== before;
     },
 
     isKnown: (accountId: string, draftId: string): boolean => one.get(accountId, draftId) !== undefined,
@@ -385,6 +398,7 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
 
     /** It was sent: the record of the send keeps its bytes, and looks after its copies on the server. */
     release(accountId: string, draftId: string): DraftCopy[] {
+      noteDeed(accountId, draftId);
       const copies = copiesOf(one.get(accountId, draftId));
       forget.run(accountId, draftId);
       attempts.forget(accountId, uploadName(draftId));
@@ -392,6 +406,7 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
     },
 
     async discard(accountId: string, draftId: string): Promise<void> {
+      noteDeed(accountId, draftId);
       const copies = seenCopies(accountId, draftId).map(({ path, uidValidity, uid }) => ({ path, uidValidity, uid }));
       discard.run(accountId, draftId, JSON.stringify(copies));
       attempts.forget(accountId, uploadName(draftId));

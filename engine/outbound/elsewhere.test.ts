@@ -8,6 +8,7 @@ import { afterEach, beforeEach, test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
 import { letterCause } from '../../src/engine/failures.ts';
 import type { MailTaskWire } from '../../src/engine/tasks.ts';
+import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial, OFFLINE, type Ways } from '../../tools/mailTrial.ts';
 import { startOutgoingServer, type OutgoingServer } from '../../tools/outgoingServer.ts';
 import { until } from '../../tools/until.ts';
@@ -192,4 +193,52 @@ test('a letter waits a while for a server that does not say what became of its d
   await trial.engine.pass(60_000);
   assert.equal(outgoing.taken.length, 0);
   await trial.engine.afterRests('it leaves', () => outgoing.taken.length > 0);
+});
+
+const writeOn = () => trial.run(save(text('Written on')));
+const changesHere: { name: string; isDue?: true; act(): Promise<unknown>; drafts: string[]; taken?: string[] }[] = [
+  { name: 'written on', act: writeOn, drafts: ['Written on'] },
+  { name: 'thrown away', act: () => trial.run({ op: 'discard_draft', draft_id: 'letter' }), drafts: [] },
+  {
+    name: 'sent',
+    act: () => trial.run({ op: 'send_draft', draft_id: 'letter', intent: intent() }),
+    drafts: [],
+    taken: ['letter'],
+  },
+  {
+    name: 'taken off the schedule and written on',
+    isDue: true,
+    async act() {
+      const letter = { account_id: trial.accountId, draft_id: 'letter' };
+      await trial.engine.ask({ command: 'cancel_scheduled_send', ...letter });
+      await writeOn();
+    },
+    drafts: ['Written on'],
+  },
+];
+
+test.for(changesHere)('$name here while the server looks for it', async ({ isDue, act, drafts, taken = [] }) => {
+  const relay = await startCommandRelay(trial.server);
+  await trial.start({ ...ways, imap: { port: relay.port } });
+  await (isDue ? schedule() : trial.run(save()));
+  await uploaded();
+  const answer = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  relay.decide = (command) => {
+    // Only a look for a letter reads the latest there.
+    if (!/^FETCH 1:\* .*ENVELOPE/.test(command)) return undefined;
+    asked.resolve();
+    return { comesAfter: answer.promise };
+  };
+  const look = isDue ? trial.engine.pass(HOUR_MS) : trial.run({ ...save(), unless_touched: true } as MailTaskWire);
+  await asked.promise;
+  await act();
+  answer.resolve();
+  await look;
+  await trial.engine.pass(HOUR_MS);
+  await trial.engine.afterRests('it is as the user left it', async () => isSame(await inDrafts(), drafts));
+  await trial.engine.pass(HOUR_MS);
+  await trial.look();
+  assert.deepEqual([await inDrafts(), outgoing.taken], [drafts, taken]);
+  await relay.close();
 });

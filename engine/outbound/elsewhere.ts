@@ -24,6 +24,7 @@ const SEARCH_WITHIN_MS = 8000;
 /** A letter does not wait for longer where mail can be sent and not be read. */
 const PATIENCE_MS = 5 * 60_000;
 const TRY_WITHIN_MS = 60_000;
+const CHANGED_HERE = 'it was changed here meanwhile';
 
 export type Elsewhere = ReturnType<typeof createElsewhere>;
 
@@ -57,14 +58,18 @@ export function createElsewhere({ after, steadyNow }: Pick<Engine, 'after' | 'st
       const accountId = session.config.account_id;
       const { draftId, source, fromIdentity } = letter;
       const key = `${accountId}\0${draftId}`;
+      const wasChangedHere = drafts.follow(accountId, draftId);
       try {
         const refusal = await within(ASK_WITHIN_MS, findRefusal(session, letter), session.config.imap.host);
         unansweredMs.delete(key);
+        // What the user does here counts, and the letter is no longer the one that was looked for.
+        if (wasChangedHere()) return CHANGED_HERE;
         if (refusal === TOUCHED_ELSEWHERE) await drafts.bringBack(accountId, draftId, source, fromIdentity || null);
         return refusal;
       } catch (error) {
         const sinceMs = unansweredMs.get(key) ?? steadyNow();
         unansweredMs.set(key, sinceMs);
+        if (wasChangedHere()) return CHANGED_HERE;
         if (steadyNow() - sinceMs < PATIENCE_MS) return textOf(error);
         // Should the letter not get away either, there may be no network at all, and a later try asks anew.
         after(TRY_WITHIN_MS, () => unansweredMs.delete(key));
