@@ -248,7 +248,10 @@ export function createMessageChanges(ports: MessageChangePorts) {
     }
     // The last copy is the message itself: it loses its folder, never its existence. So the server has to have another.
     const areLabels = areGoogleLabels(store.folders(accountId));
-    const otherPath = ({ copies }: Placed) => copies.find((copy) => copy.path !== path)?.path;
+    // What lies in a bin is none: it may be deleted for good at any time.
+    const { keyOf } = readPlaces(store, accountId);
+    const otherPath = ({ copies }: Placed) =>
+      copies.find((copy) => copy.path !== path && !isBin(keyOf(copy.path)))?.path;
     const isKept = (one: Placed) => (areLabels ? googleLabels.isKept(path, one) : otherPath(one) !== undefined);
     const several = labelled.filter(isKept);
     if (areLabels) done.push(...(await googleLabels.takeOff(path, several, failures)));

@@ -190,6 +190,19 @@ test('what shows offline is what the server has afterwards', async () => {
   assert.deepEqual(shown(), offline);
 });
 
+test('a message whose other copy lies in the Trash stays when its folder is taken off', async () => {
+  await trial.begin();
+  await trial.imap.mailboxCreate('Label').catch(() => {});
+  const id = await trial.receive('Kept');
+  const label = { custom: 'Label' };
+  assert.deepEqual(await trial.run({ op: 'add_label', message_id: id, label }), done);
+  await trial.moveElsewhere('Kept', 'INBOX', 'Trash');
+  await trial.look();
+  assert.deepEqual(await trial.run({ op: 'remove_label', message_id: id, label }), done);
+  assert.deepEqual(await trial.onServer('Kept'), { Archive: '', Trash: '' });
+  assert.equal(trial.inStore('Kept'), '["archive","trash"]');
+});
+
 test('a change reaches every copy of a message that was delivered twice', async () => {
   await trial.begin();
   const fields = 'Message-ID: <twice@two.test>\n';

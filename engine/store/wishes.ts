@@ -97,7 +97,8 @@ function withWish(places: Shown[], task: MessageTask, { pathOf, areGoogleLabels 
       // The move to the Inbox that follows takes it out of there.
       if (key === 'spam') return places;
       const others = places.filter((place) => place.key !== key);
-      return others.length > 0 || places.length === 0 ? others : move('archive', key);
+      const isKept = others.length === places.length || others.some((place) => !isBin(place.key));
+      return isKept ? others : move('archive', key);
     }
   }
 }
