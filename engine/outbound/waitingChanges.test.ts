@@ -98,8 +98,8 @@ test.each(SERVERS)('on $server waiting marks follow their message, and a waiting
   }
 });
 
-test('what was done without a connection undoes nothing that another device has done since', async () => {
-  await trial.begin();
+test.each(SERVERS)('on $server what waited undoes nothing that another device has done since', async (one) => {
+  await trial.begin({}, one.capability);
   for (const path of ['Work', 'Play']) await trial.imap.mailboxCreate(path).catch(() => {});
   const play = { custom: 'Play' };
   const cases: { does: string; tasks: (id: string) => MailTaskWire[]; to: string }[] = [
