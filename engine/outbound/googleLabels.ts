@@ -4,7 +4,7 @@
  * another folder that shows the message.
  */
 import type { ImapFlow } from 'imapflow';
-import { flagsOf, STATE_QUERY } from '../server/fetchedMessages.ts';
+import { STATE_QUERY } from '../server/fetchedMessages.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import { removeLabel, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import { isBin } from '../store/wishes.ts';
@@ -81,7 +81,6 @@ export function createGoogleLabels({ store, session, publish }: MessageChangePor
       if (holder === allMail()) {
         publish(store.addCopies(at(holder), String(openMailbox(client).uidValidity), archived));
       }
-      publish(store.setFlags(at(holder), new Map(rows.map((row) => [row.uid, flagsOf(row)]))));
     };
     try {
       const ids = await idsOf(path, placed);

@@ -52,7 +52,7 @@ async function start(imapsPort = server.imapsPort): Promise<void> {
 
 const look = () => engine.ask({ command: 'wake_account', account_id: accountId });
 
-async function listed(): Promise<string[]> {
+async function headers() {
   const answer = await engine.ask({
     command: 'list_threads',
     account_id: accountId,
@@ -60,8 +60,13 @@ async function listed(): Promise<string[]> {
     limit: 50,
     offset: 0,
   });
-  const { headers } = answer as EventOf<'thread_headers'>;
-  return headers.map(({ subject, labels }) => `${subject}: ${labels.map(folderKey).join()}`).sort();
+  return (answer as EventOf<'thread_headers'>).headers;
+}
+
+const unread = async () => (await headers()).reduce((sum, { unread_count }) => sum + unread_count, 0);
+
+async function listed(): Promise<string[]> {
+  return (await headers()).map(({ subject, labels }) => `${subject}: ${labels.map(folderKey).join()}`).sort();
 }
 
 const untilListed = (...wanted: string[]) =>
@@ -75,14 +80,7 @@ const untilListed = (...wanted: string[]) =>
   ).catch(async () => assert.deepEqual(await listed(), wanted));
 
 async function run(subject: string, task: (messageId: string) => MessageTask): Promise<void> {
-  const { headers } = (await engine.ask({
-    command: 'list_threads',
-    account_id: accountId,
-    folder: null,
-    limit: 50,
-    offset: 0,
-  })) as EventOf<'thread_headers'>;
-  const thread = headers.find((one) => one.subject === subject)!;
+  const thread = (await headers()).find((one) => one.subject === subject)!;
   const { messages } = (await engine.ask({
     command: 'fetch_thread',
     thread_id: thread.thread_id,
@@ -185,6 +183,26 @@ test('a label that is taken off is off at Google too, when the line breaks befor
       await engine.afterRests(`it lies in ${left}`, () => onServer('bill').toSorted().join() === left);
       assert.ok(isLost);
     }
+  } finally {
+    await relay.close();
+  }
+});
+
+test('a letter that gets a label before its folder was ever read shows what another client has marked since', async () => {
+  const relay = await startCommandRelay(server);
+  try {
+    await deliver('bill');
+    server.mailbox('ada').createFolder('Work');
+    const refusal = '[THROTTLED] Account exceeded command or bandwidth limits. (Failure)';
+    relay.decide = (command) => (/^(SELECT|EXAMINE) "?Work/.test(command) ? { refusal } : undefined);
+    await start(relay.port);
+    await run('bill', (id) => addLabel(id, { custom: 'Work' }));
+    const mailbox = server.mailbox('ada');
+    mailbox.setFlags([...found('bill').copies.values()][0]!, ['\\Seen'], true);
+    await look();
+    relay.decide = () => undefined;
+    await look();
+    await until('it is read', async () => (await unread()) === 0, 10_000);
   } finally {
     await relay.close();
   }

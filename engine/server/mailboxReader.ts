@@ -5,7 +5,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ImapFlow, SearchObject } from 'imapflow';
 import { GOOGLE_TABS, type GoogleTab } from '../../src/engine/mail.ts';
-import type { IncomingMessage, MailboxProgress, MailboxRef } from '../store/types.ts';
+import type { IncomingMessage, MailboxProgress, MailboxRef, MessageFlags } from '../store/types.ts';
 import { ServerFailure, type Engine } from '../types.ts';
 import { isServerError, toServerFailure } from './failures.ts';
 import {
@@ -184,10 +184,7 @@ export function createMailboxReader(
     const areTabsOld = hasTabs && (rows.length + removed.length > 0 || steadyNow() - tabsReadAtMs >= TABS_MS);
     if (areTabsOld) await readTabs(client);
     const changedFlags = living.filter(({ uid }) => !isAbsent(uid)).map((row) => [row.uid, flagsOf(row)] as const);
-    for (let at = 0; at < changedFlags.length; at += CHANGED_AT_ONCE) {
-      publish(store.setFlags(ref, new Map(changedFlags.slice(at, at + CHANGED_AT_ONCE))));
-      await nextTurn();
-    }
+    await saveFlags(ref, changedFlags);
     const told = living.filter((row) => row.labels && !isAbsent(row.uid));
     for (let at = 0; at < told.length; at += CHANGED_AT_ONCE) {
       const facts = told.slice(at, at + CHANGED_AT_ONCE).map((row) => [row.uid, googleFactsOf(row)] as const);
@@ -211,6 +208,13 @@ export function createMailboxReader(
       // Not what the rows say: one that changed meanwhile may be ahead of new mail that was not among them.
       highestModseq: highestModseq === undefined ? null : String(highestModseq > (since ?? 0n) ? highestModseq : since),
     });
+  }
+
+  async function saveFlags(ref: MailboxRef, flags: (readonly [uid: number, MessageFlags])[]): Promise<void> {
+    for (let at = 0; at < flags.length; at += CHANGED_AT_ONCE) {
+      publish(store.setFlags(ref, new Map(flags.slice(at, at + CHANGED_AT_ONCE))));
+      await nextTurn();
+    }
   }
 
   async function readTabs(client: ImapFlow): Promise<void> {
@@ -361,6 +365,11 @@ export function createMailboxReader(
       const progress = store.progress(ref);
       // Renumbered meanwhile: the next pass begins anew.
       if (!progress || progress.uidValidity !== startedAt?.uidValidity) return;
+      // What did not come just now was put here by a change of the user's, or has come before an earlier try broke off. It
+      // may have been marked since.
+      const brought = new Set(missing);
+      const others = [...store.knownUids(ref).keys()].filter((uid) => !brought.has(uid));
+      if (others.length > 0) await saveFlags(ref, [...(await readFlags(client, others))]);
       // Flags that changed while their message was on its way here are read once more.
       publishProgress(ref, { ...progress, highestModseq: startedAt.highestModseq, isComplete: true });
       await takeChanges(client, path);

@@ -203,7 +203,8 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       // Another connection may have met it there before the answer came. Without a Message-ID it passed for a message of
       // its own.
       const met = rowOfUid(id, uid);
-      putCopy(id, uid, row, flags, copy.has_body !== 0);
+      // What the server has said of this very copy is newer than what another one tells.
+      if (met !== row) putCopy(id, uid, row, flags, copy.has_body !== 0);
       leaveOthers(id, mailbox.accountId, row);
       settle(row, touched);
       if (met !== undefined && met !== row) settle(met, touched);
