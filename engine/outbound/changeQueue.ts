@@ -345,6 +345,10 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       for (const accountId of new Set(changes.map((change) => change.accountId))) wake(accountId);
     },
 
+    /** What was wanted before the account ran may have another meaning there. */
+    revise: (accountId: string, taskOf: (task: MessageTask) => MessageTask): void =>
+      showInTurn(waiting.revise(accountId, taskOf)),
+
     /** Settles when all categories that wait for this account's provider were tried. */
     async carryOutCategories(session: AccountSession): Promise<void> {
       const left = () => waiting.of(session.config.account_id).filter(isOfCategory);

@@ -96,6 +96,7 @@ export function createOutbound(engine: Engine) {
   /** Several lanes, so that a large draft on its way, or a provider's slow interface, does not hold up a click. */
   function attend(session: AccountSession): void {
     const accountId = session.config.account_id;
+    changes.revise(accountId, (task) => withKind(session, task));
     const isCurrent = () => engine.accounts.get(accountId) === session;
     const former = lanes.get(accountId);
     // The same change must not be under way twice.
@@ -155,15 +156,6 @@ export function createOutbound(engine: Engine) {
     forgetPlaces(engine.queue, accountId, engine.steadyNow());
     changes.forgetPlaces(accountId);
   });
-
-  /** What a label is to the mailbox's provider. Spam is a place everywhere. */
-  function withKind(accountId: string, task: MessageTask): MessageTask | undefined {
-    if ((task.op !== 'add_label' && task.op !== 'remove_label') || task.as || typeof task.label === 'string')
-      return task;
-    const session = engine.accounts.get(accountId);
-    if (!session) return undefined;
-    return standaloneOf(session.config)?.provider === 'm365' ? { ...task, as: 'category' } : task;
-  }
 
   async function change(accountId: string, task: MessageTask): Promise<Verdict> {
     const local = imported.change(accountId, task);
@@ -249,8 +241,12 @@ export function createOutbound(engine: Engine) {
   return {
     async execute(accountId: string, given: MailTaskWire, requestId: number, isByAgent = false): Promise<Verdict> {
       if (!isWellFormed(given)) return refuse(`refused: this is no complete ${given.op}`);
-      const task = 'message_id' in given ? withKind(accountId, given) : given;
-      if (!task) return refuse('offline: this account is not running');
+      const session = engine.accounts.get(accountId);
+      // An agent's rights depend on what a label is, and only the running account tells.
+      if (!session && isByAgent && 'message_id' in given && isUntoldLabel(given)) {
+        return refuse('offline: this account is not running');
+      }
+      const task = session && 'message_id' in given ? withKind(session, given) : given;
       const refusal = isByAgent ? refusalToAgent(engine.store, accountId, task) : undefined;
       if (refusal !== undefined) return refuse(refusal);
       if (LEAVING.has(task.op) && schedules.holdsMessage(accountId, (task as MailTask<'move'>).message_id)) {
@@ -317,3 +313,10 @@ export function createOutbound(engine: Engine) {
     },
   };
 }
+
+/** A label of which only the provider says whether it is a folder or a category. Spam is a place everywhere. */
+const isUntoldLabel = (task: MessageTask): task is MailTask<'add_label' | 'remove_label'> =>
+  (task.op === 'add_label' || task.op === 'remove_label') && !task.as && typeof task.label !== 'string';
+
+const withKind = ({ config }: AccountSession, task: MessageTask): MessageTask =>
+  isUntoldLabel(task) && standaloneOf(config)?.provider === 'm365' ? { ...task, as: 'category' } : task;

@@ -71,6 +71,7 @@ export function createWaitingChanges(db: Database) {
   const waiting = db.prepare<[], ChangeRow>(`SELECT * FROM change WHERE status = 'waiting' ORDER BY op_id`);
   const remove = db.prepare('DELETE FROM change WHERE op_id = ?');
   const noteTarget = db.prepare('UPDATE change SET target_json = ? WHERE op_id = ?');
+  const noteTask = db.prepare('UPDATE change SET task_json = ? WHERE op_id = ?');
   const keepGiven = db.prepare(`UPDATE change SET status = 'given' WHERE op_id = ?`);
   const latestGiven = db.prepare<[string, string, string], ChangeRow>(
     `SELECT * FROM change WHERE account_id = ? AND status = 'given' AND message_id = ?
@@ -178,6 +179,14 @@ export function createWaitingChanges(db: Database) {
         for (const change of changes) added.push({ ...change, opId: write(change), wasTried: false, looks: 0 });
       });
       for (const change of added) keep(change);
+    },
+
+    /** Answers those whose task is now another. */
+    revise(accountId: string, taskOf: (task: MessageTask) => MessageTask): WaitingChange[] {
+      const revised = [...(byAccount.get(accountId)?.values() ?? [])].filter(({ task }) => taskOf(task) !== task);
+      writeDown(() => revised.forEach(({ opId, task }) => noteTask.run(JSON.stringify(taskOf(task)), opId)));
+      for (const change of revised) change.task = taskOf(change.task);
+      return revised;
     },
 
     /** Notes moves into a folder that are to be made only if it stays. Until then they are here for nobody. */

@@ -115,6 +115,17 @@ test('a category is given to all copies and taken back, the others and earlier o
   assert.equal(places(), inBoth);
 });
 
+test('a category that is given before the mailbox runs is no folder once it does', async () => {
+  const account = await connectAmong(providers, engine, 'm365', EMAIL, []);
+  const [id] = (await receive('Early')) as [string];
+  await endEngineAmong(engine);
+  engine = startEngineAmong(providers, join(folder, 'mail.sqlite'), kept);
+  assert.equal(await run(account, addLabel(id, RED)), null);
+  await engine.ask({ command: 'add_account', config: account });
+  await until('it has the category', () => categories()['<Early0@example.com>']?.includes(RED.custom));
+  assert.equal(read<{ labels_json: string }>('SELECT labels_json FROM message')[0]!.labels_json, '["inbox"]');
+});
+
 test('what another program changes at the same moment is kept, and what the provider does not do is said', async () => {
   const account = await connectAmong(providers, engine, 'm365', EMAIL, []);
   const [id] = (await receive('Busy')) as [string];
