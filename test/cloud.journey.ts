@@ -276,6 +276,55 @@ test('no letter of two long mailboxes in the cloud stays hidden, whoever sorts o
   await until('all of them are listed', async () => quoted(await readThrough()) === quoted(left));
 });
 
+test('people whom only the cloud knows, and the user’s signature, are found there', async () => {
+  const { cloud } = providers;
+  const nora = await cloud.mailboxes.link(ANN, 'google', 'nora@gmail.com');
+  await withMail(nora, async (client) => {
+    for (const subject of ['Nets', 'Oars', 'Buoys']) {
+      const write = (path: string, from: string, to: string, ...lines: string[]) =>
+        client.append(path, [`From: ${from}`, `To: ${to}`, `Subject: ${subject}`, ...lines, ''].join('\r\n'));
+      const id = `<${subject}@two.example>`;
+      await write('INBOX', 'bo@two.example', nora.address, `Message-ID: ${id}`, '', 'Now?');
+      const answer = ['', `Yes, ${subject}.`, '', 'Nora Marlowe', '+49 30 1234567'];
+      await write('[Gmail]/Sent Mail', nora.address, 'bo@two.example', `In-Reply-To: ${id}`, ...answer);
+    }
+  });
+  await signIn(false);
+  await untilListed('Nets', 'Oars', 'Buoys');
+
+  const asked = 'GET /api/v1/recipients';
+  const offered = `document.querySelector('.recipient-suggestions')?.innerText ?? ''`;
+  cloud.recipients.people[ANN] = [{ name: 'Priya Rao', email: 'priya@two.example' }];
+  cloud.faults[asked] = [{ slowMs: 1500 }, 'silent'];
+  await application.press('c');
+  await application.untilFocusOn('To');
+  await application.act({ do: 'type', text: 'pri' });
+  await until('the cloud is asked', () => cloud.asked(asked).length === 1);
+  await sleep(2500);
+  assert.equal(await application.evaluate(offered), '');
+  await application.act({ do: 'type', text: 'y' });
+  await application.until(`(${offered}).includes('Priya Rao')`);
+  await application.press('Enter');
+  await application.untilShown('Priya Rao');
+  await application.press('Escape');
+
+  await application.press('Ctrl+,');
+  await application.untilFocusOn('Appearance');
+  await application.goTo('General', 'ArrowDown');
+  const suggest = async () => {
+    await application.goTo('Suggest from my sent mail');
+    await application.press('Enter');
+  };
+  cloud.faults['GET /api/v1/messages/:id'] = { status: 503 };
+  await suggest();
+  await application.untilShown('this mailbox can’t be read at the moment');
+  cloud.faults['GET /api/v1/messages/:id'] = 'none';
+  await suggest();
+  await application.untilShown('Found in your sent mail');
+  const found = `document.querySelector('.tavren-signature-preview').innerText`;
+  assert.equal(await application.evaluate(found), 'Nora Marlowe\n+49 30 1234567');
+});
+
 test('who may only read a mailbox gives the permission to send in the browser, and the letter that was begun leaves', async () => {
   const { cloud, google } = providers;
   await receive('irma@gmail.com', 'Ferry');

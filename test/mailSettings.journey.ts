@@ -284,9 +284,16 @@ const RULES = [
 ];
 
 for (const provider of ['google', 'microsoft'] as const) {
-  test(`${provider}: the user allows the calendar to be read, at the second try`, async () => {
+  test(`${provider}: the user allows the calendar to be read, at the second try, and the assistant reads it too`, async () => {
     const { email } = PROVIDERS[provider];
-    const { identity } = providers[provider];
+    const { identity, settings } = providers[provider];
+    const hour = (count: number) => new Date(Date.now() + count * 3_600_000).toISOString().slice(0, 19);
+    const [start, end] = [5, 6].map((count) => ({
+      dateTime: provider === 'google' ? `${hour(count)}Z` : hour(count),
+      timeZone: 'UTC',
+    }));
+    const crane = { id: 'crane', summary: 'Crane', subject: 'Crane', isAllDay: false, start, end };
+    settings.mailbox(email).calendars[0]!.events.push(crane as never);
     await connect(provider);
     await openSection('Accounts');
     const name = `Connect calendar for ${email}`;
@@ -296,6 +303,19 @@ for (const provider of ['google', 'microsoft'] as const) {
     identity.behaviour.isDeclined = false;
     await choose(name);
     await application.untilShown('Calendar connected');
+
+    const { cloud } = providers;
+    await application.evaluate(`tavren.auth.login('ann@tavren.example', 'correct horse', false)`);
+    const read = async (tool: string, args = {}) => (await cloud.surfaces.ask(tool, args)).output;
+    let listed = '';
+    await until('the assistant lists the meeting', async () => {
+      listed = await read('cal_list_events');
+      return listed.includes('Crane');
+    });
+    const { event_id } = (JSON.parse(listed) as { events: { event_id: string }[] }).events[0]!;
+    assert.match(await read('cal_get_event', { event_id }), /Crane/);
+    assert.match(await read('cal_meeting_brief', { query: 'crane' }), /Crane/);
+    settings.mailbox(email).calendars[0]!.events.length = 0;
   });
 }
 

@@ -16,7 +16,7 @@ import { accountIdOfCloudThread } from '../../shared/cloudIds.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { conversationReader } from '../mailbox/data/conversations.ts';
-import { readSentSamples } from '../settings/signatures/sentSamples.ts';
+import { readSamplesHere } from '../settings/signatures/sentSamples.ts';
 
 const FIRST_LETTERS_MS = 60_000;
 const LOOK_EVERY_MS = 1000;
@@ -100,7 +100,7 @@ export function createAssistantMail(
       const account = accountOf(accountId);
       if (!account?.email) return [];
       // It writes without examples where there are none to be had.
-      const samples = await readSentSamples(live, account, STYLE_EXCERPT_MAX_COUNT).catch(() => []);
+      const samples = await readSamplesHere(live, account, STYLE_EXCERPT_MAX_COUNT).catch(() => []);
       return samples.map(authoredText);
     },
   };

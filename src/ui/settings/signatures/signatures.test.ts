@@ -5,7 +5,7 @@ import { SETTINGS_DEFAULTS } from '../../../shared/settings/settingsFields.ts';
 import { normalizeSignaturesMap, type SignaturesMap } from '../../../data/render/signatures.ts';
 import { wireSummaryToUi } from '../../accountsHub/accountRecord.ts';
 import { createSettingsStore } from '../../settingsStore.ts';
-import { readSentSamples } from './sentSamples.ts';
+import { readSamplesHere, readSentSamples } from './sentSamples.ts';
 import { readBackPhase, serverIdentityOf } from './serverSignature.ts';
 import { createSignatureDrafts } from './signatureDrafts.ts';
 import { DEFAULT_TARGET, SIGNATURE_HTML_LIMIT, signatureTargets, type SigTarget } from './signatureTargets.ts';
@@ -133,10 +133,10 @@ test('only what the user has sent is looked through', async () => {
       message_id_header: id,
     }) as MessageModel;
   const read = (messages: MessageModel[]) =>
-    readSentSamples(
+    readSamplesHere(
       {
         listThreads: async () =>
-          [{ thread_id: 't' }] as Awaited<ReturnType<Parameters<typeof readSentSamples>[0]['listThreads']>>,
+          [{ thread_id: 't' }] as Awaited<ReturnType<Parameters<typeof readSamplesHere>[0]['listThreads']>>,
         getThreadMessages: async () => messages,
       },
       ADA,
@@ -150,4 +150,33 @@ test('only what the user has sent is looked through', async () => {
   ]);
   assert.deepEqual(samples, [{ html: null, text: 'sent', fromAddress: 'ADA@x.example' }]);
   await assert.rejects(read([message('unread', 'ada@x.example', ['sent'], null)]), /not on this computer yet/);
+});
+
+test('of a mailbox in the cloud, the user’s letters are read in its conversations', async () => {
+  const cloudAccount = wireSummaryToUi({
+    account_id: 'platform:7',
+    email: 'ada@x.example',
+    display_name: null,
+    source: 'platform',
+  });
+  const message = (id: string, from: string, to: string) =>
+    ({ message_id: id, from: { email: from }, to: [{ email: to }], body_html: null, body_text: id }) as MessageModel;
+  const own = message('own', 'Ada@x.example', 'bob@x.example');
+  const [answer, forged] = ['bob@x.example', 'ada@x.example'].map((from) => message(from, from, 'ada@x.example'));
+  const read = (pages: object[], conversations: Record<string, MessageModel[]>) => {
+    const cloud = {
+      platformListThreads: async ({ offset = 0 }: { offset?: number }) => ({ headers: [], ...pages[offset] }),
+      platformGetThreadMessages: async ({ threadId }: { threadId: string }) => conversations[threadId] ?? [],
+    };
+    return readSentSamples(cloud as unknown as Parameters<typeof readSentSamples>[0], cloudAccount, 25);
+  };
+  const row = (thread_id: string, message_count = 2) => ({ thread_id, message_count });
+  // The first page may hold nothing but another mailbox's mail.
+  const pages = [{ nextOffset: 1 }, { headers: [row('a'), row('lonely', 1), row('lost')] }];
+  assert.deepEqual(await read(pages, { a: [answer!, own, forged!], lonely: [own] }), [
+    { html: null, text: 'own', fromAddress: 'Ada@x.example' },
+  ]);
+  await assert.rejects(read(pages, { a: [answer!, forged!] }), /can’t be read at the moment/);
+  await assert.rejects(read([{ unavailable: true }], {}), /can’t be read at the moment/);
+  await assert.rejects(read([{ headers: [row('a')] }], { a: [answer!] }), /only within conversations/);
 });
