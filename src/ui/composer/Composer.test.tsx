@@ -312,12 +312,19 @@ test('a letter that has left takes its bar along, also when its review opened un
 
 test('a letter that comes back has the cursor in its text, and never among those who get a copy', async () => {
   await open(mailto(['bo@x.example']), FACTS, Stack);
+  const comeBack = async () => {
+    await press('Fold');
+    const bar = screen.getByRole('list', { name: 'Folded letters' }).querySelector('button')!;
+    bar.focus();
+    fireEvent.click(bar);
+    await pass(10);
+    return document.activeElement === screen.getByRole('textbox', { name: 'Message body' });
+  };
   await press('Bcc');
   fireEvent.input(field('Bcc'), { target: { value: 'cy@x.example' } });
-  await press('Fold');
-  fireEvent.click(screen.getByRole('list', { name: 'Folded letters' }).querySelector('button')!);
-  await pass(10);
-  assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }));
+  assert.ok(await comeBack());
+  fireEvent.input(composer().querySelector('[type="file"]')!);
+  assert.ok(await comeBack(), 'also after a picture was chosen');
 });
 
 test('where a composer fails, the words of its letter stay in reach', async () => {

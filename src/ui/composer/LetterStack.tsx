@@ -118,6 +118,8 @@ function LetterSheet({ isFolded, isAskedFor, children }: LetterSheetProps) {
     wasFolded.current = isFolded;
   }, [isFolded, isAskedFor]);
   const noteWriting = ({ target }: FormEvent) => {
+    // A file that was chosen comes through a field that nobody sees.
+    if (target !== document.activeElement) return;
     // A name that is typed there at once would be one more recipient.
     if (target instanceof HTMLElement) lastWritten.current = target.closest(COPY_ROWS) ? null : target;
   };
