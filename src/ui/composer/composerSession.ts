@@ -351,13 +351,15 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     return draft.attachments.length === 0 && wordsOf(draft) === wordsOf(sender.seed(accountId, draft.fromAddress));
   }
 
-  const filesRead = () => until(() => snapshot().reading.length === 0, [subscribe], LONGEST_READING_MS);
   const filesArrived = () => until(() => countComing() === 0, [subscribe], LONGEST_READING_MS);
 
   let isWantedBack = false;
 
-  /** Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. */
-  async function putAway(): Promise<boolean> {
+  /**
+   * Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. Files that are being
+   * read are waited for, in sight of the user not for long.
+   */
+  async function putAway(isInSight = true): Promise<boolean> {
     if (!saving.isTouched() || isOver()) return true;
     if (isBlank()) {
       change({ ending: { kind: 'discarding' } });
@@ -369,9 +371,16 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       fulfil(() => change({ ending: { kind: 'close_failed', reason } }));
       return false;
     };
-    change({ ending: { kind: 'closing' } });
+    const closing: Ending = { kind: 'closing' };
+    change({ ending: closing });
+    const isStopped = () => snapshot().ending !== closing;
     await saving.keep();
-    await filesRead();
+    await until(
+      () => snapshot().reading.length === 0 || isStopped(),
+      [subscribe],
+      isInSight ? LONGEST_READING_MS : undefined,
+    );
+    if (isStopped()) return false;
     if (countComing() > 0) return fail(FILES_ARE_COMING);
     const failure = await saving.putAway();
     return failure === null || fail(failure);
@@ -567,13 +576,13 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       change({ ending: OPEN });
     },
 
-    async close(): Promise<void> {
+    async close(isInSight = true): Promise<void> {
       if (life.kind === 'sending' || isBusy(snapshot().ending)) return;
       isWantedBack = false;
       const { fulfil } = claimFocus();
       const { accountId, draft } = snapshot();
       const staysHere = ports.isPlatformSend(accountId) && saving.isTouched() && !isOver() && !isBlank();
-      if (!(await putAway()) || isWantedBack) return;
+      if (!(await putAway(isInSight)) || isWantedBack) return;
       if (staysHere) {
         toasts.dismiss(keptHereToastId);
         keptHereToastId = toasts.info(keptHereText(draft.subject));

@@ -220,6 +220,24 @@ test('whoever closes a letter can begin the next one while it is saved, and has 
   assert.deepEqual([subject(), open().session.snapshot().ending.kind], ['Second, written', 'close_failed']);
 });
 
+test('a closed letter waits in its bar for a file that is read slowly, and lies in Drafts with it', async () => {
+  const { read } = post;
+  const { promise: slowly, resolve } = Promise.withResolvers<void>();
+  post.read = async (file) => {
+    await slowly;
+    return read(file);
+  };
+  desk.open(mailto('Scans'));
+  void open().session.addFiles([new File(['one'], 'scan.pdf')]);
+  void desk.close(open());
+  await pass(60_000);
+  assert.deepEqual([subject(), desk.snapshot().letters.length], [undefined, 1]);
+  resolve();
+  await pass(500);
+  assert.equal(desk.snapshot().letters.length, 0);
+  assert.match([...post.saved.values()].join(), /scan\.pdf/);
+});
+
 test('a letter that cannot be answered leaves the open one as it was', () => {
   desk.open(mailto('First'));
   const source = { messageId: 'm', subject: 'Lost', from: 'bo@x.example', date: '', bodyHtml: '' };

@@ -449,7 +449,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       const isPutAside = canFold && sending.pending.snapshot().phase === 'idle';
       const wasUnfolded = unfoldedLetter() === letter;
       if (isPutAside && wasUnfolded) fold({ isByItself: false });
-      const closing = sending.closeLetter();
+      const closing = sending.closeLetter(!isPutAside);
       if (isPutAside) release(letter);
       await closing;
       const isBack = isPutAside && wasUnfolded && session.snapshot().ending.kind === 'close_failed';

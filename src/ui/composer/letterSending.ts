@@ -279,8 +279,8 @@ export function createLetterSending(ports: LetterSendingPorts) {
     },
 
     /** A confirmed letter neither leaves nor stays in silence. */
-    async closeLetter(): Promise<void> {
-      if (pending.snapshot().phase === 'idle') await session.close();
+    async closeLetter(isInSight = true): Promise<void> {
+      if (pending.snapshot().phase === 'idle') await session.close(isInSight);
       else session.say(NOT_CLOSED);
     },
 
