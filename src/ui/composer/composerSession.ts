@@ -356,8 +356,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
   let isWantedBack = false;
 
   /**
-   * Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. Files that are being
-   * read are waited for, in sight of the user not for long.
+   * Brings the letter into its mailbox, which then has the only copy. When that fails, the user is asked. In their sight it
+   * waits for files that are being read, and not for long.
    */
   async function putAway(isInSight = true): Promise<boolean> {
     if (!saving.isTouched() || isOver()) return true;
@@ -376,7 +376,7 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
     const isStopped = () => snapshot().ending !== closing;
     await saving.keep();
     await until(
-      () => snapshot().reading.length === 0 || isStopped(),
+      () => (isInSight ? snapshot().reading.length : countComing()) === 0 || isStopped(),
       [subscribe],
       isInSight ? LONGEST_READING_MS : undefined,
     );

@@ -4,7 +4,7 @@ import { describeRejection } from '../../shared/sending/sendWords.ts';
 import { claimFocus, followSteps } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { createComposerHost, type ComposerHost } from './composerHost.ts';
-import type { ComposeMode } from './draft.ts';
+import type { ArrivedFiles, ComposeMode } from './draft.ts';
 import { createLetterDesk, type LetterDesk, type OpenLetter } from './letterDesk.ts';
 import { chipOf } from './model/recipients.ts';
 import { accountOf, createTestPost, factsOf, type TestPost } from './testPost.ts';
@@ -220,19 +220,25 @@ test('whoever closes a letter can begin the next one while it is saved, and has 
   assert.deepEqual([subject(), open().session.snapshot().ending.kind], ['Second, written', 'close_failed']);
 });
 
-test('a closed letter waits in its bar for a file that is read slowly, and lies in Drafts with it', async () => {
+test('a closed letter waits in its bar for files that come slowly, and lies in Drafts with them', async () => {
   const { read } = post;
   const { promise: slowly, resolve } = Promise.withResolvers<void>();
   post.read = async (file) => {
     await slowly;
     return read(file);
   };
-  desk.open(mailto('Scans'));
+  const { promise: arrived, resolve: arrive } = Promise.withResolvers<ArrivedFiles>();
+  desk.open(mailto('Scans'), { count: 1, arrived });
   void open().session.addFiles([new File(['one'], 'scan.pdf')]);
   void desk.close(open());
-  await pass(60_000);
-  assert.deepEqual([subject(), desk.snapshot().letters.length], [undefined, 1]);
+  const isWaiting = async () => {
+    await pass(60_000);
+    return subject() === undefined && desk.snapshot().letters.length === 1;
+  };
+  assert.ok(await isWaiting());
   resolve();
+  assert.ok(await isWaiting());
+  arrive({ pictures: [], attachments: [], areSomeMissing: false });
   await pass(500);
   assert.equal(desk.snapshot().letters.length, 0);
   assert.match([...post.saved.values()].join(), /scan\.pdf/);
