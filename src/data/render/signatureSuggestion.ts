@@ -95,7 +95,7 @@ export async function suggestSignature(
 
 // ------------------------------------------------------------------- what the letters have in common
 
-const FEWEST_LETTERS = 3;
+export const FEWEST_LETTERS = 3;
 const FEWEST_LINES = 2;
 const MOST_LINES = 15;
 

@@ -1,7 +1,7 @@
 /** Reads letters that the user has sent from a mailbox. Nobody else's words are among them. */
 import type { MessageModel } from '../../../engine/mail.ts';
 import { isOwnSender } from '../../../data/render/quoteFold.ts';
-import type { SentSample } from '../../../data/render/signatureSuggestion.ts';
+import { FEWEST_LETTERS, type SentSample } from '../../../data/render/signatureSuggestion.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import type { TavrenBridge } from '../../bridge/bridge.ts';
 
@@ -67,12 +67,12 @@ async function readSamplesInCloud(
     hasFailed ||= read.some((messages) => messages.length === 0);
     if (read.every((messages) => messages.length === 0)) break;
   }
-  if (samples.count() > 0) return samples.newest(limit);
-  throw new Error(
-    hasFailed
-      ? UNREADABLE
-      : 'the Tavren cloud shows your letters only within conversations of your Inbox, and there are none',
-  );
+  // Of so few letters nobody can say that there is no signature below the others.
+  if (hasFailed && samples.count() < FEWEST_LETTERS) throw new Error(UNREADABLE);
+  if (samples.count() === 0) {
+    throw new Error('the Tavren cloud shows your letters only within conversations of your Inbox, and there are none');
+  }
+  return samples.newest(limit);
 }
 
 const UNREADABLE = 'this mailbox can’t be read at the moment';

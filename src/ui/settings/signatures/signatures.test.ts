@@ -172,11 +172,12 @@ test('of a mailbox in the cloud, the user’s letters are read in its conversati
   };
   const row = (thread_id: string, message_count = 2) => ({ thread_id, message_count });
   // The first page may hold nothing but another mailbox's mail.
-  const pages = [{ nextOffset: 1 }, { headers: [row('a'), row('lonely', 1), row('lost')] }];
+  const pages = [{ nextOffset: 1 }, { headers: [row('a'), row('lonely', 1)] }];
   assert.deepEqual(await read(pages, { a: [answer!, own, forged!], lonely: [own] }), [
     { html: null, text: 'own', fromAddress: 'Ada@x.example' },
   ]);
-  await assert.rejects(read(pages, { a: [answer!, forged!] }), /can’t be read at the moment/);
+  const withLost = [{ headers: [row('a'), row('lost')] }];
+  await assert.rejects(read(withLost, { a: [answer!, own] }), /can’t be read at the moment/);
   await assert.rejects(read([{ unavailable: true }], {}), /can’t be read at the moment/);
   await assert.rejects(read([{ headers: [row('a')] }], { a: [answer!] }), /only within conversations/);
 });
