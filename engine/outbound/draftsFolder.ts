@@ -2,7 +2,15 @@
 import type { ImapFlow } from 'imapflow';
 import { isDeleted } from '../server/fetchedMessages.ts';
 import { isGoogle, openMailbox } from '../server/imapClient.ts';
-import { ask, deleteMessages, latestMessages, moveMessages, search, toSequenceSet } from '../server/mailboxCommands.ts';
+import {
+  ask,
+  deleteMessages,
+  latestMessages,
+  moveMessages,
+  readFlags,
+  search,
+  toSequenceSet,
+} from '../server/mailboxCommands.ts';
 import type { ServerCopy } from '../store/types.ts';
 import type { AccountSession } from '../types.ts';
 import { sha256Hex } from '../system/digest.ts';
@@ -41,6 +49,9 @@ export const draftIdOf = (messageId: string): string | undefined => {
 
 export const generationOf = (client: ImapFlow): string => String(openMailbox(client).uidValidity);
 
+/** Not every server can search. */
+const hasMessage = async (client: ImapFlow, uid: number) => (await readFlags(client, [uid])).has(uid);
+
 /** `onBegin` runs before the server gets the first byte, and hears whether the version before was taken away there. */
 export async function putDraft(
   session: AccountSession,
@@ -52,9 +63,7 @@ export async function putDraft(
   const path = await session.pathOfRole('drafts');
   const put = async (client: ImapFlow) => {
     const isKnown = before && before.uid > 0 && before.path === path && before.uidValidity === generationOf(client);
-    const isThere =
-      !isKnown || (await search(client, { uid: String(before.uid) }).catch(() => [before.uid])).length > 0;
-    onBegin(!isThere);
+    onBegin(isKnown === true && !(await hasMessage(client, before.uid).catch(() => true)));
     const answer = await ask(client, () => client.append(path, source, ['\\Draft', '\\Seen']));
     // Without UIDPLUS the library guesses, and may name what another program has put there in the same moment.
     const isTold = client.capabilities.has('UIDPLUS');
@@ -86,8 +95,7 @@ export async function findAsLeft(
     const uidValidity = generationOf(client);
     const uids = known.map((copy) => (copy.path === path && copy.uidValidity === uidValidity ? copy.uid : 0));
     const isRenumbered = uids.at(-1) === 0;
-    const there = uids.some(Boolean) ? await search(client, { uid: toSequenceSet(uids.filter(Boolean)) }) : [];
-    const isThere = there.includes(uids.at(-1)!);
+    const isThere = !isRenumbered && (await hasMessage(client, uids.at(-1)!));
     // Also where the same text has come back: what was sent or deleted is put there again from here.
     if (!isThere && !isRenumbered) return undefined;
     const stamps = stampsOf(draftId);

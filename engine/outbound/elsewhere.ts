@@ -46,10 +46,12 @@ export function createElsewhere({ after, steadyNow }: Pick<Engine, 'after' | 'st
     const accountId = session.config.account_id;
     const read = readOutgoing(completed(source, fromIdentity || session.config.email, draftStamp(draftId)));
     const messageId = read.ok ? read.outgoing.messageIdHeader : '';
-    if (messageId && (await unlessRefused(isInSent(session, messageId), false))) return WAS_SENT_ALREADY;
     // Of one that was never saved here nobody can have taken the draft away.
-    const isUntouched = !drafts.isKnown(accountId, draftId) || drafts.isUntouched(session, draftId);
-    return (await unlessRefused(isUntouched, true)) ? undefined : TOUCHED_ELSEWHERE;
+    const isUntouched =
+      !drafts.isKnown(accountId, draftId) || (await unlessRefused(drafts.isUntouched(session, draftId), true));
+    // Last: a slow search holds up what comes after it.
+    if (messageId && (await unlessRefused(isInSent(session, messageId), false))) return WAS_SENT_ALREADY;
+    return isUntouched ? undefined : TOUCHED_ELSEWHERE;
   }
 
   return {
@@ -80,7 +82,7 @@ export function createElsewhere({ after, steadyNow }: Pick<Engine, 'after' | 'st
 }
 
 /** A server that has no such folder, or cannot search, says nothing about the letter. */
-async function unlessRefused<Answer>(answer: Answer | Promise<Answer>, otherwise: Answer): Promise<Answer> {
+async function unlessRefused<Answer>(answer: Promise<Answer>, otherwise: Answer): Promise<Answer> {
   try {
     return await answer;
   } catch (error) {
