@@ -5,7 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
-import { constants, open, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { AttachmentDrop, AttachmentPick } from '../../../bridge/compose.ts';
@@ -18,6 +18,7 @@ import { isLetterFile } from '../files/letterFiles.ts';
 import { createPace } from '../pace/pace.ts';
 import { STAGED_FILES_FOLDER } from '../secrets/encryptedMail.ts';
 import type { Seal } from '../secrets/storeKey.ts';
+import { readChosen } from './readChosen.ts';
 
 /** A line of a message has room for 76 characters. */
 const LINE_BYTES = 57;
@@ -29,9 +30,6 @@ const MARK = stagedFileMark('');
 /** A letter with all that fits into it, and one more. What is not ready is read from the disk again. */
 const MOST_READY_CHARS = 64 * 1024 * 1024;
 
-/** Of the few threads that touch the disk for the whole program. A read can hang for ever, as on a share that is gone. */
-const MOST_READ_AT_ONCE = 2;
-
 export type StageResult = { ok: true; file: AttachmentPick } | { ok: false; reason: AttachmentDrop['reason'] };
 
 const refuse = (reason: AttachmentDrop['reason']): StageResult => ({ ok: false, reason });
@@ -40,27 +38,6 @@ function toLines(bytes: Buffer): string {
   const lines: string[] = [];
   for (let at = 0; at < bytes.length; at += LINE_BYTES) lines.push(bytes.toString('base64', at, at + LINE_BYTES));
   return lines.join('\r\n');
-}
-
-/** Only a plain file is read, and of one that grows meanwhile what was there at first. */
-async function contentOf(path: string): Promise<Buffer | AttachmentDrop['reason']> {
-  // A pipe would otherwise hold up the open call until somebody writes to it.
-  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
-  try {
-    const found = await file.stat();
-    if (!found.isFile()) return 'unreadable';
-    if (found.size === 0) return 'empty';
-    if (found.size > MAX_ATTACHMENT_BYTES) return 'oversize';
-    // Filled by the system beside this thread: joining pieces here would take longer than others can wait.
-    const room = Buffer.allocUnsafe(found.size);
-    let end = 0;
-    for (let readBytes = 1; readBytes > 0 && end < room.length; end += readBytes) {
-      ({ bytesRead: readBytes } = await file.read(room, end));
-    }
-    return room.subarray(0, end);
-  } finally {
-    await file.close();
-  }
 }
 
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
@@ -83,21 +60,6 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
       if (chars <= MOST_READY_CHARS || oldest === sha256) return;
       ready.delete(oldest);
       chars -= sizeOf(pieces);
-    }
-  }
-
-  let readers = 0;
-  const waitingReaders: (() => void)[] = [];
-
-  async function inTurn<Value>(readFrom: () => Promise<Value>): Promise<Value> {
-    if (readers === MOST_READ_AT_ONCE) await new Promise<void>((begin) => waitingReaders.push(begin));
-    else readers++;
-    try {
-      return await readFrom();
-    } finally {
-      const next = waitingReaders.shift();
-      if (next) next();
-      else readers--;
     }
   }
 
@@ -186,7 +148,7 @@ export function createStagedFiles({ userData, seal }: { userData: string; seal: 
     stage,
 
     async stagePath(path: string, fileName: string, mimeType: string): Promise<StageResult> {
-      const content = await inTurn(() => contentOf(path)).catch(() => 'unreadable' as const);
+      const content = await readChosen(path, MAX_ATTACHMENT_BYTES).catch(() => 'unreadable' as const);
       return typeof content === 'string' ? refuse(content) : stage(fileName, mimeType, content);
     },
 
