@@ -145,6 +145,14 @@ test('what the user does to labelled mail is done at Google, and no mail goes wi
   await until('it is archived there', () => onServer('bill').join() === 'Work,[Gmail]/All Mail');
   // As with an answer that has brought its conversation back to the Inbox: this one is archived already.
   await run('plan', archive);
+  // Right after the engine's start it doesn't know the account yet.
+  engine.kill();
+  await engine.ended;
+  engine = new EngineProcess(join(folder, 'mail.sqlite'));
+  await run('plan', (id) => addLabel(id, { custom: 'Bills/March' }));
+  await start();
+  await until('it is labelled there', () => onServer('plan').includes('Bills/March'));
+  await run('plan', (id) => removeLabel(id, { custom: 'Bills/March' }));
   for (let round = 0; round < 5; round++) {
     await Promise.all([run('bill', (id) => move(id, 'inbox', 'archive')), run('bill', archive)]);
     await until('it is archived again', () => onServer('bill').join() === 'Work,[Gmail]/All Mail');
