@@ -298,16 +298,29 @@ test('dropped files join the letter; a dragged conversation does not', async () 
   assert.ok(document.activeElement === screen.getByRole('textbox', { name: 'Message body' }), 'who types writes on');
 });
 
-test('a letter that has left takes its bar along, also when its review opened under the pointer', async () => {
+test('a letter that has left takes its bar along, also under a pointer that was only left there', async () => {
   undoMs = 1000;
   await open(mailto(['bo@x.example']), FACTS, Stack);
   await press('Review & Send');
+  // The review belongs to its letter, but lies elsewhere.
   fireEvent.pointerOver(screen.getByRole('dialog'));
   await press('Send…');
   await pass(3500);
-  assert.match(screen.getByRole('list', { name: 'Folded letters' }).textContent, /on its way/);
+  const bars = () => screen.queryByRole('list', { name: 'Folded letters' });
+  assert.match(bars()!.textContent, /on its way/);
   await pass(4000);
-  assert.ok(!screen.queryByRole('list', { name: 'Folded letters' }));
+  assert.equal(bars(), null);
+
+  act(() => desk.open(mailto(['cy@x.example'])));
+  await pass(10);
+  await press('Review & Send');
+  await press('Send…');
+  await pass(3500);
+  bars()!.closest('.letters')!.dispatchEvent(new Event('pointerenter'));
+  await pass(8000);
+  assert.match(bars()!.textContent, /on its way/);
+  await pass(8000);
+  assert.equal(bars(), null);
 });
 
 test('a letter that comes back has the cursor in its text, and never among those who get a copy', async () => {

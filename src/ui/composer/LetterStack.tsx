@@ -30,6 +30,9 @@ export interface LetterStackProps {
   onLeave(): void;
 }
 
+/** A mouse that has not moved for so long was only left there, and points at nothing. */
+const RESTING_MS = 10_000;
+
 export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: LetterStackProps) {
   useEffect(() => followWriter(document), []);
   const { letters, unfolded, isAskedFor } = useSyncExternalStore(desk.subscribe, desk.snapshot);
@@ -42,9 +45,22 @@ export function LetterStack({ desk, accounts, statuses, openPopout, onLeave }: L
     const listening = new AbortController();
     const { signal } = listening;
     // By the document's own events: the page's count the review as a part of its letter, and never tell that it went.
-    place.current?.addEventListener('pointerenter', () => desk.pointAt(true), { signal });
-    place.current?.addEventListener('pointerleave', () => desk.pointAt(false), { signal });
-    return () => listening.abort();
+    let timer: ReturnType<typeof setTimeout>;
+    const leave = () => {
+      clearTimeout(timer);
+      desk.pointAt(false);
+    };
+    const point = () => {
+      clearTimeout(timer);
+      timer = setTimeout(leave, RESTING_MS);
+      desk.pointAt(true);
+    };
+    for (const type of ['pointerenter', 'pointermove']) place.current?.addEventListener(type, point, { signal });
+    place.current?.addEventListener('pointerleave', leave, { signal });
+    return () => {
+      listening.abort();
+      clearTimeout(timer);
+    };
   }, [desk]);
   useLayoutEffect(() => {
     // The mail and the notices end above the bars.
