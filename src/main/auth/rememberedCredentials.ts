@@ -8,7 +8,12 @@ import { filledText } from '../channels/schemas.ts';
 import { createEncryptedRecord, type EncryptedRecord } from '../secrets/encryptedRecord.ts';
 import type { SessionCipher } from '../secrets/sessionStore.ts';
 
-const CREDENTIAL = z.object({ email: filledText, password: filledText });
+const CREDENTIAL = z.object({
+  email: filledText,
+  password: filledText,
+  /** Whom the cloud knows by it, as its tokens name them. */
+  subject: filledText.optional().catch(undefined),
+});
 export type RememberedCredential = z.output<typeof CREDENTIAL>;
 
 export const parseRememberedCredential = (value: unknown): RememberedCredential | null =>

@@ -303,6 +303,34 @@ test('a remembered password signs in at the start, but never over a phone’s ap
   assert.deepEqual(fourth.asked, ['refresh refresh-1', 'login', 'session']);
 });
 
+test('whoever signs in over somebody else’s remembered password is never followed by them', async () => {
+  const byPhone = async ({ cloud, link }: Awaited<ReturnType<typeof open>>) => {
+    cloud.approves = 'bob@x.example';
+    await link();
+    cloud.refresh = () => [401, { error: 'invalid_grant' }];
+  };
+  // His program ends before the cloud has given him all that he needs.
+  const byPassword = async ({ cloud, call, settle }: Awaited<ReturnType<typeof open>>) => {
+    cloud.session = () => new Promise(() => {});
+    void call(AUTH_IPC.tavrenLogin, 'bob@x.example', 'right', false);
+    await settle();
+  };
+  for (const signIn of [byPhone, byPassword]) {
+    const first = await open();
+    await first.login(true);
+    await first.call(AUTH_IPC.tavrenLogout, false);
+    assert.equal(first.files().includes(CREDENTIAL_FILE), true);
+    await signIn(first);
+    await first.dispose();
+    const trial = createTrialSignIn(first.userData);
+    trial.sleepThrough(60 * MINUTE);
+    trial.cloud.refresh = () => [401, { error: 'invalid_grant' }];
+    const next = await open(trial);
+    assert.equal(await next.runtime.bootstrapSession(), false);
+    assert.equal(next.asked.includes('login'), false);
+  }
+});
+
 test('a session that ended while nothing ran is no sign-out before the cloud has answered', async () => {
   const first = await open();
   await first.login(true);

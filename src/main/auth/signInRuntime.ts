@@ -13,9 +13,9 @@ import type {
 import type { Clock } from './clock.ts';
 import type { TavrenDeviceSession } from './deviceSession.ts';
 import type { TavrenAuthService } from './passwordSignIn.ts';
-import type { RememberedCredentialStore } from './rememberedCredentials.ts';
+import type { RememberedCredential, RememberedCredentialStore } from './rememberedCredentials.ts';
 import { expiryDelayMs, renewalDelayMs, renewalRetryDelaySeconds } from './renewalTimes.ts';
-import { DEFAULT_ACCESS_TOKEN_TTL_SECONDS, expiryOf, ttlSecondsFromJwt } from './sessionFromJwt.ts';
+import { DEFAULT_ACCESS_TOKEN_TTL_SECONDS, expiryOf, subjectOf, ttlSecondsFromJwt } from './sessionFromJwt.ts';
 import { isAuthFailureReason, type MintResult } from './surfaceSession.ts';
 
 export interface SignInPorts {
@@ -260,8 +260,14 @@ export function createSignInRuntime(ports: SignInPorts) {
     return bootstrapping;
   }
 
+  /** Or the next start after this session has ended would sign in the person before. */
+  function forgetOthers(token: string): void {
+    const kept = remembered?.get();
+    if (kept && (kept.subject ?? null) !== subjectOf(token)) remembered?.clear();
+  }
+
   /** Answers why the password is not remembered although the user wished it. */
-  function remember(credential: { email: string; password: string }, isWished: boolean) {
+  function remember(credential: RememberedCredential, isWished: boolean) {
     if (!isWished) remembered?.clear();
     else if (!remembered) return 'unsupported' as const;
     else if (!remembered.set(credential)) return 'store_unavailable' as const;
@@ -325,6 +331,7 @@ export function createSignInRuntime(ports: SignInPorts) {
       if (!login.ok) return login;
       const token = auth.currentJwt();
       if (token === null) return { ok: false, reason: 'no_jwt' };
+      forgetOthers(token);
       const armed = await arm(token, mine);
       if (turn !== mine) return { ok: false, reason: 'canceled' };
       if (!armed.ok && armed.isRejected) {
@@ -334,7 +341,7 @@ export function createSignInRuntime(ports: SignInPorts) {
         return { ok: false, reason: armed.reason };
       }
       // As typed: only this pair is known to be accepted.
-      const rememberError = remember({ email, password }, isRememberWished);
+      const rememberError = remember({ email, password, subject: subjectOf(token) ?? undefined }, isRememberWished);
       if (!armed.ok) {
         retryLater('password');
         return { ok: false, reason: armed.reason };
@@ -367,6 +374,7 @@ export function createSignInRuntime(ports: SignInPorts) {
       const mine = beginTurn();
       const token = deviceSession.currentAccessToken();
       if (token === null) return { ok: false, reason: 'no_jwt' };
+      forgetOthers(token);
       const armed = await arm(token, mine);
       if (turn !== mine) return { ok: false, reason: 'canceled' };
       if (armed.ok) {

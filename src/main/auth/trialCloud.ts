@@ -63,12 +63,12 @@ export function createTrialSignIn(userData = mkdtempSync(join(tmpdir(), 'sign-in
   const time = createTrialClock();
   const asked: string[] = [];
   let issued = 0;
-  const jwt = (name: string, lifetimeMs = 15 * MINUTE) => {
-    const claims = { name, serial: (issued += 1), exp: (time.clock.now() + lifetimeMs) / 1000 };
+  const jwt = (sub: string, lifetimeMs = 15 * MINUTE) => {
+    const claims = { sub, serial: (issued += 1), exp: (time.clock.now() + lifetimeMs) / 1000 };
     return `header.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
   };
   const tokens = (refreshToken: string) => ({
-    data: { access_token: jwt('device'), refresh_token: refreshToken, token_type: 'Bearer', expires_in: 900 },
+    data: { access_token: jwt(cloud.approves), refresh_token: refreshToken, token_type: 'Bearer', expires_in: 900 },
   });
   const link = {
     device_code: 'device-secret',
@@ -79,8 +79,10 @@ export function createTrialSignIn(userData = mkdtempSync(join(tmpdir(), 'sign-in
     expires_in: 600,
     interval: 5,
   };
+  type Route = 'login' | 'session' | 'start' | 'poll' | 'refresh';
   /** By the last part of the route. A test puts others in their place. */
-  const cloud: Record<'login' | 'session' | 'start' | 'poll' | 'refresh', Say> = {
+  const cloud: Record<Route, Say> & { /** Who lets this computer in from a phone. */ approves: string } = {
+    approves: 'ann@x.example',
     login: ({ email, password }) =>
       password === 'right' ? [201, { data: { token: jwt(`${email}`), user: { email: 'Ann@x.example' } } }] : [401],
     session: () => [201, { data: { ok: true, value: { token: 'surface-secret' } } }],
@@ -101,7 +103,7 @@ export function createTrialSignIn(userData = mkdtempSync(join(tmpdir(), 'sign-in
       env: {},
       clock: time.clock,
       async fetch(url, { body, headers }) {
-        const route = url.slice(url.lastIndexOf('/') + 1) as keyof typeof cloud;
+        const route = url.slice(url.lastIndexOf('/') + 1) as Route;
         const sent = JSON.parse(body as string) as Record<string, string>;
         asked.push(sent['refresh_token'] ? `${route} ${sent['refresh_token']}` : route);
         const bearer = new Headers(headers).get('authorization') ?? '';
