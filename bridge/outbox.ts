@@ -66,6 +66,8 @@ export interface OutboxItem extends OutboxLetter {
   attempts: number;
   /** Epoch milliseconds; zero for at once. */
   nextAttemptAt: number;
+  /** Its writer has signed out of Tavren: until they are back, nobody hears what it says and whom it goes to. */
+  isWithheld?: true;
 }
 
 type AlwaysGiven = 'accountId' | 'rail' | 'to' | 'cc' | 'bcc' | 'subject' | 'idempotencyKey';

@@ -26,6 +26,7 @@ import { engineFetchRaw, untilArrived } from '../attachments/engineFetch.ts';
 import type { Channels } from '../channels/channels.ts';
 import type { CloudFiles } from '../cloudMail/cloudFiles.ts';
 import type { MailEngine } from '../engine/mailEngine.ts';
+import { type CloudReader, isOfOther } from '../letters/cloudWriters.ts';
 import { hasEnded, isLeftUnsent } from '../letters/letterRules.ts';
 import type { Letters } from '../letters/letters.ts';
 import { registerDraftChannels } from './channels.ts';
@@ -52,16 +53,12 @@ const LONGEST_SAVE_MS = 3000;
 /** Time for a busy page. One that takes longer hangs. */
 const LONGEST_ROLL_CALL_MS = 5000;
 
-export interface DraftsPorts {
+export interface DraftsPorts extends CloudReader {
   desktop: Pick<Desktop, 'dialogs' | 'paths' | 'windows'>;
   engine: Pick<MailEngine, 'storeKey' | 'supervisor'>;
   hasAccount(accountId: AccountId): boolean;
   /** Whose files may be passed on: also of accounts that can only be read. */
   isReadable(accountId: AccountId): boolean;
-  /** Who is signed in to Tavren, or was until the session ended by itself. Empty after a sign-out. */
-  cloudOwner(): string;
-  /** Whether the cloud lists the mailbox for them. Another way to sign in may name the same person otherwise. */
-  isOfCloudOwner(accountId: AccountId): boolean;
   cloudFiles: Pick<CloudFiles, 'fetchBytes' | 'has'>;
   files: StagedFiles;
   letters: Pick<
@@ -215,17 +212,12 @@ export function createDrafts(ports: DraftsPorts) {
       if (!answer.ok) return answer;
       const ownId = ownPages.get(page);
       const own = ownId === undefined ? null : await kept.find(ownId);
-      const isOfOther = ({ accountId, owner }: ComposerDraftSnapshot) =>
-        isPlatformShapedAccountId(accountId) &&
-        owner !== undefined &&
-        owner !== ports.cloudOwner() &&
-        !ports.isOfCloudOwner(accountId);
       const isFree = (draft: ComposerDraftSnapshot) =>
         !isShownElsewhere(draft.draftId, page) && isLeftUnsent(letters.stateOf(draft.accountId, draft.draftId));
       const left = answer.drafts.filter((draft) => draft.draftId !== ownId && isFree(draft));
       const isThere = own && !hasEnded(letters.stateOf(own.accountId, own.draftId));
       const drafts = isThere ? [own, ...left] : left;
-      return { ...answer, drafts: drafts.filter((draft) => !isOfOther(draft)) };
+      return { ...answer, drafts: drafts.filter((draft) => !isOfOther(draft, ports)) };
     },
 
     /** Has to be done before a mail server may get the letter. Without the mark it would only be offered once more. */

@@ -21,7 +21,13 @@ function start() {
   const userData = mkdtempSync(join(tmpdir(), 'farewell-'));
   const handlers = new Map<string, (event: ChannelEvent, ...args: unknown[]) => unknown>();
   const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
-  const sends = createPendingSends({ userData, seal: testSeal, letters });
+  const sends = createPendingSends({
+    userData,
+    seal: testSeal,
+    letters,
+    cloudOwner: () => '',
+    isOfCloudOwner: () => false,
+  });
   const { desktop } = createFakeDesktop({ userData });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const { window, pushes } = createFakeWindow();

@@ -14,13 +14,20 @@ import { testSeal } from './sampleDraft.ts';
 
 const NOW = Date.UTC(2030, 0, 7, 12);
 
-function start(userData = mkdtempSync(join(tmpdir(), 'pending-'))) {
+function start(userData = mkdtempSync(join(tmpdir(), 'pending-')), reader = 'ann') {
   const { desktop } = createFakeDesktop({ userData });
   const handlers = new Map<string, (event: ChannelEvent, ...args: unknown[]) => unknown>();
   const letters = createLetters({ windows: () => [], wasHandedOver: () => undefined });
   letters.end('acc:a', 'sent', 'sent');
   letters.lookIn((_accountId, id) => (id === 'queued' ? 'in_outbox' : undefined));
-  const sends = createPendingSends({ userData, seal: testSeal, letters, now: () => NOW });
+  const sends = createPendingSends({
+    userData,
+    seal: testSeal,
+    letters,
+    now: () => NOW,
+    cloudOwner: () => reader,
+    isOfCloudOwner: () => false,
+  });
   sends.registerChannels({ ...desktop.channels, handle: (name, handler) => handlers.set(name, handler) });
   const windowOf = () => {
     const { window, emitFromPage } = createFakeWindow();
@@ -45,6 +52,17 @@ function start(userData = mkdtempSync(join(tmpdir(), 'pending-'))) {
 
 const OK = { ok: true };
 const refused = (reason: string) => ({ ok: false, reason });
+
+test('what a crash interrupted in a mailbox of the cloud is told to its writer alone', () => {
+  const { userData, windowOf } = start();
+  windowOf().keep('here');
+  windowOf().keep('cloud', { accountId: 'platform:1' });
+  const told = ['', 'bob', 'ann'].map((reader) => start(userData, reader).windowOf().survivors());
+  assert.deepEqual(
+    told.map((ids) => ids && ids.sort()),
+    [['here pending'], ['here pending'], ['cloud pending', 'here pending']],
+  );
+});
 
 test('one window holds a letter at a time, and what it does is no matter for a banner', async () => {
   const { sends, windowOf } = start();

@@ -12,6 +12,7 @@ import { isEngineDraftId } from '../../shared/sending/draftIds.ts';
 import type { Channels } from '../channels/channels.ts';
 import { hashedName } from '../files/hashedName.ts';
 import { hasEnded } from '../letters/letterRules.ts';
+import { type CloudReader, isOfOther } from '../letters/cloudWriters.ts';
 import type { Letters } from '../letters/letters.ts';
 import { PENDING_SENDS_FOLDER } from '../secrets/encryptedMail.ts';
 import { createSealedFolder } from '../secrets/sealedFolder.ts';
@@ -31,8 +32,9 @@ const record = z.object({
   status: z.enum(['pending', 'firing']),
   savedToDrafts: z.literal(true).optional().catch(undefined),
 });
+const keptRecord = record.extend({ owner: z.string().optional().catch(undefined) });
 
-export interface PendingSendsPorts {
+export interface PendingSendsPorts extends CloudReader {
   userData: string;
   seal: Seal;
   letters: Pick<Letters, 'follow' | 'hold' | 'refusalOf' | 'release' | 'stateOf'>;
@@ -47,7 +49,7 @@ export interface HeldSend extends Pick<PendingSendRecord, 'accountId' | 'id' | '
 
 export type PendingSends = ReturnType<typeof createPendingSends>;
 
-export function createPendingSends({ userData, seal, letters, now = Date.now }: PendingSendsPorts) {
+export function createPendingSends({ userData, seal, letters, now = Date.now, ...reader }: PendingSendsPorts) {
   const folder = createSealedFolder(join(userData, PENDING_SENDS_FOLDER), seal);
   /** The page in which a letter counts down or is being sent. Without one, its mark has survived a crash. */
   const holders = new Map<string, HeldSend & { release: Unsubscribe; change: PromiseWithResolvers<void> }>();
@@ -55,9 +57,9 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
   let isStopped = false;
 
   /** Undefined for one that is not there or makes no sense. Throws while the store's key is not to be had. */
-  function read(name: string): PendingSendRecord | undefined {
+  function read(name: string): z.output<typeof keptRecord> | undefined {
     try {
-      return record.safeParse(folder.read(name)).data;
+      return keptRecord.safeParse(folder.read(name)).data;
     } catch (error) {
       if (error instanceof StoreKeyUnavailableError) throw error;
       return undefined;
@@ -109,7 +111,7 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
     // Also where the disk is full the page goes on, and only the notice after a crash is missing.
     hold(data, page);
     try {
-      folder.write(name, data);
+      folder.write(name, { ...data, owner: reader.cloudOwner() || undefined });
       return { ok: true };
     } catch (error) {
       console.warn(`[tavren-mail][drafts] a send could not be marked: ${(error as Error).name}`);
@@ -128,8 +130,12 @@ export function createPendingSends({ userData, seal, letters, now = Date.now }: 
           !found ||
           now() - found.armedAt > PENDING_SEND_MAX_AGE_MS ||
           ['in_outbox', 'unanswered'].includes(letters.stateOf(found.accountId, found.id));
-        if (isOver) folder.remove(name);
-        else records.push(found);
+        if (isOver) {
+          folder.remove(name);
+          continue;
+        }
+        const { owner, ...survivor } = found;
+        if (!isOfOther({ ...survivor, owner }, reader)) records.push(survivor);
       }
       return { ok: true, records: records.sort((a, b) => b.armedAt - a.armedAt) };
     } catch (error) {

@@ -347,15 +347,25 @@ test('a letter whose draft lies in Trash stays, and says so', async () => {
   assert.deepEqual([item!.status, item!.error], ['held', 'draft_changed']);
 });
 
-test('whoever signs in next does not see what waits for the one before, who has it again later', async () => {
+test('after a sign-out a letter of the cloud waits without its words, and only its writer has them again', async () => {
   let who = 'ann';
   const ports = { cloudOwner: () => who, isOfCloudOwner: () => false };
-  const { userData, enqueue } = open(undefined, ports);
+  const { userData, enqueue, update } = open(undefined, ports);
   await enqueue(letterOf('own'));
-  await enqueue(letterOf('cloud', { rail: 'platform', accountId: 'platform:1' }));
+  await enqueue(letterOf('cloud', { rail: 'platform', accountId: 'platform:1', subject: 'Boats' }));
+  await update({ id: 'cloud', status: 'queued', error: 'bo@x.example is unknown' });
   const seen: Record<string, string[]> = {};
-  for (who of ['', 'bob', 'ann']) seen[who] = (await open(userData, ports).list()).map(({ id }) => id).sort();
-  assert.deepEqual(seen, { '': ['cloud', 'own'], bob: ['own'], ann: ['cloud', 'own'] });
+  for (who of ['', 'bob', 'ann']) {
+    const { list, update: touch, remove } = open(userData, ports);
+    // Whatever a page asks for, it is told no more.
+    const answers = [await list(), await touch({ id: 'none', status: 'queued' }), await remove('none')];
+    const told = answers.map((items) =>
+      items.map((item) => [item.id, /Boats|bo@/.test(JSON.stringify(item))].join(' ')),
+    );
+    assert.deepEqual([told[1], told[2]], [told[0], told[0]]);
+    seen[who] = told[0]!.sort();
+  }
+  assert.deepEqual(seen, { '': ['cloud false', 'own true'], bob: ['own true'], ann: ['cloud true', 'own true'] });
 });
 
 test('a full disk changes nothing: the earlier letter is still whole, and one that has left is not in doubt', async () => {

@@ -9,6 +9,7 @@ import type { DomainSendComposeRequest } from '../../../bridge/domainSend.ts';
 import {
   DRAFT_CHANGED,
   DRAFT_TOUCHED,
+  isOutdated,
   type OutboxEnqueueResult,
   type OutboxItem,
   type UpdateOutboxStatusInput,
@@ -20,6 +21,7 @@ import { retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
 import { DOUBTS, keptReason, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
 import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
+import type { CloudReader } from '../letters/cloudWriters.ts';
 import type { Letters } from '../letters/letters.ts';
 import { OUTBOX_LETTERS_FOLDER } from '../secrets/encryptedMail.ts';
 import { createSealedFolder } from '../secrets/sealedFolder.ts';
@@ -41,7 +43,7 @@ const SEND_BEGINS_WITHIN_MS = 90_000;
 /** What a page asks to have confirmed of the letters here. */
 const CONFIRM_REQUEST = z.looseObject({ source: z.literal('outbox'), rail: z.enum(['native', 'platform']) });
 
-export interface OutboxPorts {
+export interface OutboxPorts extends CloudReader {
   userData: string;
   settings: Pick<SettingsFile, 'get' | 'set' | 'state'>;
   seal: Seal;
@@ -53,10 +55,6 @@ export interface OutboxPorts {
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Why nothing of this mailbox can leave through the cloud at this moment, as "no_jwt": its letters wait. */
   cloudObstacle(accountId: AccountId): string | undefined;
-  /** Who is signed in to Tavren, or was until the session ended by itself. Empty after a sign-out. */
-  cloudOwner(): string;
-  /** Whether the cloud lists the mailbox for them. */
-  isOfCloudOwner(accountId: AccountId): boolean;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
   /** Takes away what is kept of a letter that was written here. */
@@ -109,10 +107,18 @@ export function createOutbox(ports: OutboxPorts) {
     version: latest.get(draftLockKey(accountId, draftId)),
     ...(isPlatformShapedAccountId(accountId) && { owner: ports.cloudOwner() }),
   });
-  /** Somebody else has signed in since. Without anybody, its writer is told here to sign in. */
-  function isOfOther({ accountId, owner }: OutboxRow): boolean {
+  /** For whoever is signed in to Tavren now. After a sign-out, its writer is told here that a letter waits, and no more. */
+  function told(items: readonly OutboxItem[]): OutboxItem[] {
     const reader = ports.cloudOwner();
-    return owner !== undefined && reader !== '' && owner !== reader && !ports.isOfCloudOwner(accountId);
+    const owners = new Map(store.readRows().map(({ id, owner }) => [id, owner]));
+    return items.flatMap((item) => {
+      const { id, accountId } = item;
+      const owner = owners.get(id);
+      const isTheirs = owner !== undefined && owner === reader;
+      if (!isPlatformShapedAccountId(accountId) || isTheirs || ports.isOfCloudOwner(accountId)) return item;
+      // Written by nobody that is known, it may be the reader's.
+      return reader === '' || owner === undefined ? withheld(item) : [];
+    });
   }
 
   /** Its record stays where the disk is full or the program has died, and is not to be taken for a letter in doubt. */
@@ -388,29 +394,43 @@ export function createOutbox(ports: OutboxPorts) {
 
     registerChannels(channels: Channels): void {
       attempt('nothing was swept', () => store.sweep());
-      channels.handle(IPC.outboxEnqueue, (_event, request) => enqueue(request));
-      channels.handle(IPC.outboxList, () => {
-        const items = list();
-        const others = store.readRows().filter(isOfOther);
-        return items.filter(({ id }) => !others.some((row) => row.id === id));
+      channels.handle(IPC.outboxEnqueue, async (_event, request) => {
+        const answer = await enqueue(request);
+        return { ...answer, items: told(answer.items) };
       });
+      channels.handle(IPC.outboxList, () => told(list()));
       channels.handle(IPC.outboxUnreadable, () => store.read().quarantined.length);
       channels.handle(IPC.outboxUpdateStatus, (_event, input) => {
         const change = parseOutboxUpdateStatusRequest(input);
         const isTold = change.status === 'sending' || !isLeaving(change.id);
-        return isTold ? updateStatus(change) : store.list();
+        return told(isTold ? updateStatus(change) : store.list());
       });
       channels.handle(IPC.outboxRemove, (_event, id) => {
-        if (isLeaving(id)) return store.list();
+        if (isLeaving(id)) return told(store.list());
         const row = store.readRows().find((one) => one.id === id);
         // It has arrived, or nobody wants it any more. What lies here of a letter for the cloud would be offered as unsent.
         const isSettled = row?.rail === 'platform' && letters.stateOf(row.accountId, row.draftId) === 'uncertain';
         if (isSettled) ports.forgetDraft(row.draftId);
         holdTwinsOf(id);
-        return remove(id);
+        return told(remove(id));
       });
     },
   };
+}
+
+function withheld({ error, ...item }: OutboxItem): OutboxItem {
+  const words = {
+    to: [],
+    cc: [],
+    bcc: [],
+    subject: '',
+    fromIdentity: '',
+    inReplyTo: '',
+    references: [],
+    attachments: [],
+  };
+  // Other errors may have an address in them.
+  return { ...item, ...words, ...(isOutdated(error) && { error }), isWithheld: true };
 }
 
 /** Field by field what was confirmed the first time: one that was absent stays so. */

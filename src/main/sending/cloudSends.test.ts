@@ -73,7 +73,7 @@ function start(userData: string, post: ReturnType<typeof createPost>) {
     seal: testSeal,
     letters,
     isInTrash: () => false,
-    cloudOwner: () => '',
+    cloudOwner: () => 'ann',
     isOfCloudOwner: () => false,
     cloudObstacle: () => (state.isSignedIn ? undefined : 'no_jwt'),
     fillStagedFiles: stagedFiles.fill,

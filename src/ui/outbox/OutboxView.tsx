@@ -72,7 +72,7 @@ function Queue({ recorded, isNothingElse }: { recorded: ReadonlySet<string>; isN
   }
   return (
     <>
-      {items.some(({ status }) => status === 'queued') && (
+      {items.some(({ status, isWithheld }) => status === 'queued' && !isWithheld) && (
         <p className="outbox-all">
           <Button size="small" isBusy={isSendingAll} onClick={() => void outbox.sendAll()}>
             Send all now
@@ -110,17 +110,21 @@ interface QueuedLetterProps {
 function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterProps) {
   const now = useClock();
   const mailbox = useMailboxName(item.accountId);
-  const { status, rail, subject, error, createdAt } = item;
+  const { status, rail, subject, error, createdAt, isWithheld } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
   const label = outboxLabel(item);
-  const canSend = status !== 'sending' && !isOutdated(error) && rail !== 'resend';
+  const canSend = status !== 'sending' && !isOutdated(error) && rail !== 'resend' && !isWithheld;
   return (
     <li>
       <TavrenPlate name={OUTBOX_STATUS_PLATE[status]} />
       <div className="outbox-letter">
-        <strong dir="auto">{subject.trim() || '(no subject)'}</strong>
+        <strong dir="auto">{isWithheld ? 'Message from a Tavren mailbox' : subject.trim() || '(no subject)'}</strong>
         <span>
-          <bdi>{[...item.to, ...item.cc, ...item.bcc].join(', ')}</bdi> ·{' '}
+          {!isWithheld && (
+            <>
+              <bdi>{[...item.to, ...item.cc, ...item.bcc].join(', ')}</bdi> ·{' '}
+            </>
+          )}
           {relativeTime(new Date(createdAt).toISOString(), now)}
           {mailbox && ` · from ${mailbox}`}
         </span>

@@ -27,7 +27,8 @@ export const OUTBOX_STATUS_PLATE: Record<OutboxStatus, PlateName> = {
 };
 
 export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean): string {
-  const { status, rail, error } = item;
+  const { status, rail, error, isWithheld } = item;
+  if (isWithheld) return 'Its writer has signed out of Tavren, and sees it here again after signing in.';
   switch (status) {
     case 'queued': {
       if (!error) return '';
