@@ -4,7 +4,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent } from '../accounts/reconsent.ts';
-import { CONTINUE_IN_BROWSER, useSignInAgain } from '../accounts/useSignInAgain.ts';
+import { CONTINUE_IN_BROWSER, signInCopy, useSignInAgain } from '../accounts/useSignInAgain.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { ListStatus } from '../design/ListStatus.tsx';
 import { accountLabel } from './accountHealth.ts';
@@ -70,7 +70,7 @@ function HealthBar({ model, onOpenAccounts, onEditAccount }: HealthBarProps) {
     }
     setOutcome(CONTINUE_IN_BROWSER);
     const result = await beginAccountReconsent(account);
-    if (result.ok) return 'Signed in — reconnecting…';
+    if (result.ok) return signInCopy(result);
     if (result.reason === 'unknown_provider' || result.reason === 'missing_email') {
       onOpenAccounts?.();
       return 'Open Settings to reconnect this account.';

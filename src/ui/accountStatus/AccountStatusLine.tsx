@@ -4,7 +4,7 @@ import { needsNoPush, plainWords } from '../../engine/failures.ts';
 import { shownFailure } from '../shownFailure.ts';
 import { reconsentCopy } from '../accounts/connectFailures.ts';
 import { beginAccountReconsent, type ReconsentAccount, type ReconsentResult } from '../accounts/reconsent.ts';
-import { CONTINUE_IN_BROWSER, useSignInAgain } from '../accounts/useSignInAgain.ts';
+import { CONTINUE_IN_BROWSER, signInCopy, useSignInAgain } from '../accounts/useSignInAgain.ts';
 import { Button } from '../design/Button.tsx';
 import { type Feedback, FeedbackLine } from '../design/FeedbackLine.tsx';
 import { useFocusHeir } from '../design/focusHeir.ts';
@@ -81,7 +81,7 @@ const faultOf = (text: string | null): Feedback | null => (text === null ? null 
 
 function feedbackOf(answer: unknown): Feedback | null {
   if (!isResult(answer)) return null;
-  if (answer.ok) return { isFault: false, text: 'Signed in — reconnecting…' };
+  if (answer.ok) return { isFault: false, text: signInCopy(answer) };
   switch (answer.reason) {
     case 'unknown_provider':
       return {

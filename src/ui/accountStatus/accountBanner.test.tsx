@@ -175,6 +175,21 @@ test('a sign-in page that was closed can be opened again, and what came of it is
   }
 });
 
+test('a mailbox of the cloud is not called signed in because its page has opened', async () => {
+  installTestBridge({ [IPC.accountsConnectProvider]: () => ({ ok: true }) });
+  const inCloud = { ...account('a'), source: 'platform' as const, oauthProvider: 'google' as const };
+  const views = [
+    <Banner key="banner" states={[EXPIRED]} accounts={[inCloud]} />,
+    <AccountStatusLine key="line" account={inCloud} health={healthOf('a', EXPIRED)} />,
+  ];
+  for (const view of views) {
+    render(view);
+    await act(async () => void fireEvent.click(screen.getByText('Sign in again')));
+    assert.ok(screen.getByText('Continue in your browser to sign in.'));
+    cleanup();
+  }
+});
+
 test('a certificate fault offers its details and nothing else, and claims no copy that was not made', async () => {
   let copied = '';
   const clipboard = { writeText: async (text: string) => void (copied = text) };

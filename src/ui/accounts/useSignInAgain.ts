@@ -3,8 +3,13 @@
  * therefore be pressed again: that opens the page anew, and the earlier round is heard of no more.
  */
 import { useRef, useState } from 'react';
+import type { ReconsentResult } from './reconsent.ts';
 
 export const CONTINUE_IN_BROWSER = 'Continue in your browser to sign in.';
+
+/** For a mailbox in the cloud only a page has opened so far, on which the user may still decline. */
+export const signInCopy = ({ path }: Extract<ReconsentResult, { ok: true }>): string =>
+  path === 'platform' ? CONTINUE_IN_BROWSER : 'Signed in — reconnecting…';
 
 const REOPENS_AFTER_MS = 4000;
 

@@ -4,7 +4,7 @@ import { reconsentCopy } from '../../accounts/connectFailures.ts';
 import { EmptyMailboxCta } from '../../accounts/EmptyMailboxCta.tsx';
 import { beginAccountReconsent, type ReconsentAccount } from '../../accounts/reconsent.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { CONTINUE_IN_BROWSER, useSignInAgain } from '../../accounts/useSignInAgain.ts';
+import { CONTINUE_IN_BROWSER, signInCopy, useSignInAgain } from '../../accounts/useSignInAgain.ts';
 import { Button } from '../../design/Button.tsx';
 import { ListStatus } from '../../design/ListStatus.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
@@ -176,7 +176,7 @@ export function OldMailboxes({ onRetry, ...facts }: FailedMailboxesProps) {
     setOutcome(CONTINUE_IN_BROWSER);
     void run(
       () => beginAccountReconsent(account),
-      (answer) => setOutcome(answer.ok ? CONTINUE_IN_BROWSER : reconsentCopy(answer)),
+      (answer) => setOutcome(answer.ok ? signInCopy(answer) : reconsentCopy(answer)),
     );
   };
   return (
