@@ -149,6 +149,11 @@ async function answerWith(fileName: string): Promise<void> {
   await application.send();
 }
 
+async function openOutbox(): Promise<void> {
+  await application.evaluate(`document.querySelector('.tavren-title-bar [aria-label^="Outbox"]').click()`);
+  await application.untilFocusOn('Close outbox');
+}
+
 const cases = [
   { where: 'in the cloud alone', addresses: ['alice@gmail.com', 'carol@gmail.com', 'ann@proton.me'], isRailOn: false },
   {
@@ -427,4 +432,71 @@ test('a sign-out leaves nothing here of the mailboxes in the cloud, and the othe
   const secrets = [...cloud.secrets, ...google.identity.secrets];
   assert.deepEqual(secretWatch.findIn([folder], secrets), []);
   secretWatch.stop();
+});
+
+test('a session that ended by itself makes no day look free, and a letter that waits tells nobody else whom it goes to', async () => {
+  const { cloud } = providers;
+  const address = 'ida@gmail.com';
+  await receive(address, `Ferry ${address}`);
+  await cloud.mailboxes.link(ANN, 'google', address);
+  const [start_time, end_time] = [2, 3].map((hours) => new Date(Date.now() + hours * 3_600_000).toISOString());
+  const event = { event_id: 'e1', account: 'work@gmail.com', provider: 'google', title: 'Harbour inspection' };
+  cloud.calendars.events[ANN] = [{ ...event, start_time: start_time!, end_time: end_time! }];
+  await signIn(true);
+  await untilListed(`Ferry ${address}`);
+  await application.press('Ctrl+4');
+  await application.untilShown('Harbour inspection');
+
+  // Its user ends it elsewhere, with another password.
+  const password = cloud.signIn.accounts[ANN]!;
+  cloud.signIn.accounts[ANN] = 'another';
+  cloud.signIn.revokeSessions();
+  await application.untilShown('Cloud calendar unavailable — showing saved events', { withinMs: 60_000 });
+  assert.doesNotMatch(await application.text(), /Nothing scheduled/);
+  await application.goTo('Sign in to Tavren');
+  await application.press('Enter');
+  await application.untilFocusOn('Email');
+  await application.press('Escape');
+  // Whoever leaves the form is told as before.
+  await application.untilShown('Cloud calendar unavailable');
+  await application.press('Ctrl+1');
+  await application.untilShown('The cloud’s calendars can’t be reached, and no event of today is saved here.');
+  cloud.signIn.accounts[ANN] = password;
+
+  // A letter that waits.
+  await application.press('Escape');
+  await signIn(true);
+  await untilListed(`Ferry ${address}`);
+  await application.openConversation(`Ferry ${address}`);
+  cloud.faults['POST /api/v1/messages'] = { status: 429, retryAfter: '600' };
+  await answerWith('plan.txt');
+  await application.untilShown('Saved to your Outbox');
+  await application.press('Escape');
+  await openOutbox();
+  await application.untilShown(`Re: Ferry ${address}`);
+  await application.evaluate('tavren.auth.logout(false)');
+  await application.untilShown('Message from a Tavren mailbox');
+  assert.doesNotMatch(await application.text(), /Ferry|two\.example/);
+  await signIn(true);
+  await application.untilShown(`Re: Ferry ${address}`);
+  cloud.faults['POST /api/v1/messages'] = 'none';
+
+  // Somebody else links this computer, and is signed out elsewhere.
+  await application.evaluate('tavren.auth.logout(false)');
+  const isRemembered = () => application.evaluate('tavren.auth.rememberState().then(({ remembered }) => remembered)');
+  assert.equal(await isRemembered(), true);
+  delete cloud.signIn.accounts[ANN];
+  Object.assign(cloud.signIn.accounts, { 'ben@tavren.example': 'battery staple', [ANN]: password });
+  const linked = await application.evaluate(`tavren.auth.linkBegin().then(async ({ link }) => {
+    await tavren.openExternal(link.verificationUriComplete);
+    return tavren.auth.linkAwait();
+  })`);
+  assert.deepEqual([linked, await isRemembered()], [{ ok: true }, false]);
+  cloud.signIn.revokeSessions();
+  const signIns = cloud.asked('POST /api/v1/auth/login').length;
+  await application.quit();
+  await open();
+  await sleep(5000);
+  assert.equal(cloud.asked('POST /api/v1/auth/login').length, signIns);
+  delete cloud.signIn.accounts['ben@tavren.example'];
 });

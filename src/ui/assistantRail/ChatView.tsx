@@ -62,7 +62,7 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
       {hasEnded && (
         <p className="chat-note" role="status">
           Your session has ended.{' '}
-          <Button size="small" onClick={() => void signInToTavren()}>
+          <Button size="small" onClick={signInToTavren}>
             Sign in again
           </Button>
         </p>

@@ -13,11 +13,11 @@ export interface TavrenPanelProps {
 }
 
 export function TavrenPanel({ platformSessionUsable = true, isOpen = true }: TavrenPanelProps) {
-  const { signedIn, probed, probeFailed, sessionLapse, hasBeenSignedIn } = useTavrenSession();
+  const { signedIn, probed, probeFailed, sessionLapse, hasBeenSignedIn, isFormWanted } = useTavrenSession();
   const isKnown = signedIn || probed || probeFailed;
   useEffect(goOnInRail, [isKnown, signedIn]);
   // A session that ends by itself takes the field from nobody who is writing.
-  const hasEnded = !signedIn && hasBeenSignedIn && sessionLapse !== null;
+  const hasEnded = !signedIn && hasBeenSignedIn && sessionLapse !== null && !isFormWanted;
   const place = signedIn ? 'chat' : hasEnded ? 'ended chat' : 'form';
   const [typed, setTyped] = useState({ text: '', isLeft: false, place });
   if (typed.place !== place) {

@@ -20,6 +20,8 @@ export interface CalendarBodyProps {
   store: CalendarStore;
   state: CalendarState;
   looks: CalendarLooks;
+  /** The cloud has an answer to this no more, so that no day may be called free. */
+  isWithoutCloud: boolean;
   /** To the minute. */
   now: number;
   /** Of the tab that it belongs to. */
@@ -38,7 +40,7 @@ function useHeight(ref: RefObject<HTMLElement | null>): number | null {
   return heightPx;
 }
 
-export function CalendarBody({ store, state, looks, now, tabId }: CalendarBodyProps) {
+export function CalendarBody({ store, state, looks, isWithoutCloud, now, tabId }: CalendarBodyProps) {
   const { load, mode } = state;
   const bodyRef = useRef<HTMLDivElement>(null);
   const heightPx = useHeight(bodyRef);
@@ -47,7 +49,7 @@ export function CalendarBody({ store, state, looks, now, tabId }: CalendarBodyPr
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the arrows go through what lies in it
     <div ref={bodyRef} className="calendar-body" role="tabpanel" aria-labelledby={tabId} tabIndex={-1} {...keyboard}>
       {load.kind === 'loading' && <CalendarSkeleton mode={mode} />}
-      {load.kind === 'loaded' && <Loaded {...{ store, state, looks, now, load, heightPx }} />}
+      {load.kind === 'loaded' && <Loaded {...{ store, state, looks, isWithoutCloud, now, load, heightPx }} />}
     </div>
   );
 }
@@ -68,7 +70,7 @@ interface LoadedProps extends Omit<CalendarBodyProps, 'tabId'> {
   heightPx: number | null;
 }
 
-function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
+function Loaded({ store, state, looks, isWithoutCloud, now, load, heightPx }: LoadedProps) {
   const { events, selected, today } = state;
   const { mode, anchor, zone } = load.period;
   const days = arrangePeriod(events, load.period);
@@ -82,6 +84,9 @@ function Loaded({ store, state, looks, now, load, heightPx }: LoadedProps) {
   }
   if (days.every(({ events: ofDay }) => ofDay.length === 0)) {
     if (!load.isDone) return <CalendarSkeleton mode={mode} />;
+    if (isWithoutCloud) {
+      return <EmptyState title="No saved events." hint="Your cloud calendars may have some for this period." />;
+    }
     return (
       <EmptyState
         title="Nothing scheduled."

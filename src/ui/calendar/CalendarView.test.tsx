@@ -2,11 +2,13 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
+import type { TavrenSessionLapse } from '../../../bridge/auth.ts';
 import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
-import { CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import { AUTH_IPC, CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { toasts } from '../toast/toasts.ts';
 import { formatDay, todayKey } from './calendarModel.ts';
 import { CalendarView } from './CalendarView.tsx';
@@ -35,10 +37,14 @@ const refused = (reason: string) => ({ ok: false, reason });
 /** Of the mail engine. */
 let isRunning = true;
 
-function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventWire[] | null } = {}) {
+const LAPSE: TavrenSessionLapse = { rail: 'password', reason: 'no_renewal_path', retrying: false };
+
+function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventWire[] | null, lapse = false } = {}) {
   const { push } = installTestBridge({
     [IPC.accountsList]: () => ({ accounts: [] }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
+    [AUTH_IPC.tavrenSessionLapse]: () => (lapse ? LAPSE : null),
+    [AUTH_IPC.tavrenLogout]: () => ({ ok: true }),
     [PLATFORM_READ_IPC.platformCalendar]: () => refused(cloud),
     [CALENDAR_IPC.listAccounts]: () => (isRunning ? { ok: true, accounts: [ACCOUNT] } : refused('engine_unavailable')),
     [CALENDAR_IPC.listLocalEvents]: () => (events ? { ok: true, events } : refused('engine_unavailable')),
@@ -91,6 +97,15 @@ test('each state says what is missing, and nothing that is not', async () => {
   await screen.findByText('Nothing scheduled.');
   assert.deepEqual([screen.queryByText(/saved events/), screen.queryByRole('list', { name: /^Today/ })], [null, null]);
   assert.match(line()!, /You can add events to your CalDAV calendars\.$/);
+  cleanup();
+
+  // Unless the session ended by itself: the cloud may know of a meeting.
+  open({ cloud: 'no_jwt', events: [], lapse: true });
+  await screen.findByText(/^Cloud calendar unavailable — showing saved events/);
+  await screen.findByText('No saved events.');
+  assert.ok(screen.getByRole('button', { name: 'Sign in to Tavren' }));
+  assert.equal(screen.queryByText(/Nothing scheduled/), null);
+  await act(() => tavrenSession.logout());
 });
 
 test('events are found, opened and left by keyboard alone, in each view', async () => {

@@ -7,12 +7,14 @@ import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.
 import { IconButton } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
+import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { TICK_MS, useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
 import { CalendarBody } from './CalendarBody.tsx';
 import { calendarLooks } from './calendarLooks.ts';
 import type { CalendarGridMode } from './calendarModel.ts';
 import { CalendarSide } from './CalendarSide.tsx';
+import { CalendarSignIn } from './CalendarSignIn.tsx';
 import { storeOfPage } from './calendarOfPage.ts';
 import { listedAccounts, type CalendarAccountsState } from './calendarStore.ts';
 import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
@@ -49,6 +51,8 @@ export function CalendarView(_props: CalendarViewProps) {
   useEffect(() => store.followClock(now), [store, now]);
   useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
+  const { sessionLapse } = useTavrenSession();
+  const isWithoutCloud = isSavedOnly(state, sessionLapse);
   const calendars = listedAccounts(state);
   const syncs = useSyncsOf(state.accounts, mailboxes);
   const looks = useMemo(() => calendarLooks(calendars, mailboxes), [calendars, mailboxes]);
@@ -97,7 +101,7 @@ export function CalendarView(_props: CalendarViewProps) {
       onPointerLeave={store.letGo}
     >
       <p className="calendar-status" role="status">
-        {statusLine(state, eventDeskOf(store).isWired())}
+        {statusLine(state, eventDeskOf(store).isWired(), sessionLapse)}
       </p>
       <CalendarSide {...{ store, state, looks, syncs }} ref={side.sideRef} id={`${id}side`} />
       <div className="calendar-main">
@@ -116,10 +120,12 @@ export function CalendarView(_props: CalendarViewProps) {
           }
           end={<NewEventButton store={store} isSmall className="side-toggle" />}
         />
-        {isSavedOnly(state) && (
-          <p className="calendar-note" role="status">
-            <TavrenIcon name="cloud-unreachable" /> {savedEventsNote(syncs, now + TICK_MS)}
-          </p>
+        {isWithoutCloud && (
+          <div className="calendar-note">
+            <TavrenIcon name="cloud-unreachable" />
+            <span role="status">{savedEventsNote(syncs, now + TICK_MS)}</span>
+            <CalendarSignIn heirs=".calendar-body" />
+          </div>
         )}
         {isCut(state) && (
           <p className="calendar-note" role="status">
@@ -128,7 +134,7 @@ export function CalendarView(_props: CalendarViewProps) {
           </p>
         )}
         <CalendarBody
-          {...{ store, state, looks }}
+          {...{ store, state, looks, isWithoutCloud }}
           now={Math.floor(now / MINUTE_MS) * MINUTE_MS}
           tabId={tabIdOf(state.mode)}
         />

@@ -1,10 +1,10 @@
 /** What the calendar says of its sources. */
+import type { TavrenSessionLapse } from '../../../bridge/auth.ts';
 import { cloudFailureKind } from '../../engine/failures.ts';
 import { timeAgo, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { isWritable } from './calendarData.ts';
 import { isUnavailable, listedAccounts, type CalendarState } from './calendarStore.ts';
 
-/** Signed out is no outage: whoever has calendars on this computer misses nothing. */
 export const isSignedOut = (reason: string): boolean => reason === 'no_jwt' || reason === 'not_live';
 
 export function calendarErrorCopy(reason: string): string {
@@ -16,9 +16,15 @@ export function calendarErrorCopy(reason: string): string {
   return 'Your calendar can’t be shown right now. Nothing in it has changed.';
 }
 
-/** Events on this computer stand in for the cloud's, which can't be reached. */
-export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>): boolean =>
-  load.kind === 'loaded' && load.cloud?.ok === false && !isSignedOut(load.cloud.reason) && load.local !== null;
+/**
+ * Events on this computer stand in for the cloud's, which can't be read. Whoever never signed in, or has signed out, misses
+ * nothing there; whoever has a session that ended by itself does.
+ */
+export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>, lapse: TavrenSessionLapse | null): boolean =>
+  load.kind === 'loaded' &&
+  load.cloud?.ok === false &&
+  load.local !== null &&
+  (lapse !== null || !isSignedOut(load.cloud.reason));
 
 /** As old as the calendar that was heard of the longest ago. */
 export function savedEventsNote(syncs: CalendarSyncs, now: number): string {
@@ -35,8 +41,8 @@ export const isCut = ({ load }: Pick<CalendarState, 'load'>): boolean =>
 
 const VIEW_ONLY = 'Calendars from your accounts are view-only here.';
 
-export function statusLine(state: CalendarState, canWrite: boolean): string {
-  if (isSavedOnly(state)) return 'Saved on this device · cloud calendar unreachable';
+export function statusLine(state: CalendarState, canWrite: boolean, lapse: TavrenSessionLapse | null): string {
+  if (isSavedOnly(state, lapse)) return 'Saved on this device · cloud calendar unreachable';
   if (isUnavailable(state)) return 'Writes stay off until the calendar loads';
   if (!canWrite) return 'Your cloud calendars · online-only · platform read-only';
   if (state.accounts.kind === 'failed') return `${VIEW_ONLY} Couldn’t load local calendars (retry below).`;

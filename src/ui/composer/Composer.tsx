@@ -170,7 +170,7 @@ export const Composer = memo(function Composer({ letter, accounts, statuses, ope
   /** The button is gone once its user is back. */
   const signIn = () => {
     goToText();
-    void signInToTavren();
+    signInToTavren();
   };
 
   const meaningOf = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>

@@ -10,8 +10,10 @@ import { type CalendarState, isUnavailable, listedAccounts } from '../calendar/c
 import { calendarErrorCopy, isSavedOnly } from '../calendar/calendarWords.ts';
 import { drawnBy, eventKey } from '../calendar/EventButtons.tsx';
 import type { DisplayEvent } from '../calendar/types.ts';
+import { CalendarSignIn } from '../calendar/CalendarSignIn.tsx';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
+import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useClock } from '../useClock.ts';
 import { keepFocus } from './keepFocus.ts';
 
@@ -52,6 +54,8 @@ interface EventsProps {
 
 function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
   const { events, today, load, accounts } = state;
+  const { sessionLapse } = useTavrenSession();
+  const isWithoutCloud = isSavedOnly(state, sessionLapse);
   const [day] = useMemo(() => groupEventsByDay(events, [today]), [events, today]);
   const ofToday = day?.events ?? [];
   if (load.kind === 'loaded' && isUnavailable(state)) {
@@ -88,8 +92,17 @@ function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
   );
   return (
     <>
-      {isSavedOnly(state) && <p>The cloud’s calendars can’t be reached. These are the events saved here.</p>}
-      {ofToday.length === 0 ? (
+      {isWithoutCloud && (
+        <>
+          <p>
+            {ofToday.length > 0
+              ? 'The cloud’s calendars can’t be reached. These are the events saved here.'
+              : 'The cloud’s calendars can’t be reached, and no event of today is saved here.'}
+          </p>
+          <CalendarSignIn heirs=".brief" />
+        </>
+      )}
+      {ofToday.length === 0 && !isWithoutCloud && (
         <>
           <p>Nothing scheduled today.</p>
           {accounts.kind === 'listed' && accounts.accounts.length === 0 && (
@@ -98,7 +111,8 @@ function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
             </Button>
           )}
         </>
-      ) : (
+      )}
+      {ofToday.length > 0 && (
         <ul>
           {ofToday.map((placed, index) => [
             isNow(index) && nowLine,

@@ -13,8 +13,8 @@ import type { ShellIdentity } from '../digest/greeting.ts';
 import { IntentPreview, type StagedDraftLoader } from '../digest/IntentPreview.tsx';
 import { claimFocus } from '../focus.ts';
 import { useSettings } from '../settingsStore.ts';
+import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { toasts } from '../toast/toasts.ts';
-import { openSignIn } from './openSignIn.ts';
 import type { ConversationPlace, ViewHost } from './views.tsx';
 
 /** Who writes the letters of a mailbox. */
@@ -58,7 +58,7 @@ export function DigestOfWindow({ openConversation, openEvent }: ViewHost) {
         knownAccountCount={accountsLoadState.kind === 'ready' ? accounts.length : undefined}
         isAwaitingAssistant={!isKnown}
         onPreviewDraft={setPreviewed}
-        onSignInToTavren={openSignIn}
+        onSignInToTavren={signInToTavren}
         onOpenEvent={openEvent}
         onOpenMessage={(place) => void openSource(place)}
       />

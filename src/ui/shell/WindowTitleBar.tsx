@@ -11,12 +11,12 @@ import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { outboxPlace } from '../outbox/OpenOutbox.tsx';
 import { useOutboxCountState } from '../outbox/useOutboxCounts.ts';
 import { settingsPlace } from '../settings/settingsPlace.ts';
+import { signInToTavren } from '../tavrenSession/OpenTavrenAccount.tsx';
 import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useClock } from '../useClock.ts';
 import { deriveConnectionStatus, type ConnectionStatus } from './connectionStatus.ts';
 import { unreadMail } from './loadedHeaders.ts';
 import { useOpenView, type Navigation } from './navigation.ts';
-import { openSignIn } from './openSignIn.ts';
 import { ShellConnectionStatusProvider } from './ShellAccountMenu.tsx';
 import { TitleBar } from './TitleBar.tsx';
 
@@ -32,7 +32,7 @@ export function WindowTitleBar({ platform, go }: { platform: string; go: Navigat
         onAddMail: accountSetup.add,
         onOpenAccounts: go.toAccounts,
         onOpenAiSettings: () => settingsPlace.open('ai-claude'),
-        onSignInToTavren: openSignIn,
+        onSignInToTavren: signInToTavren,
       }}
     >
       <TitleBar

@@ -11,21 +11,19 @@ import { tavrenSession } from './tavrenSession.ts';
 afterEach(cleanup);
 
 test('beside a letter that is alone in its window, one signs in over it, also after a session has ended', async () => {
-  const signOuts: boolean[] = [];
   installTestBridge({
     [AUTH_IPC.tavrenAuthState]: () => ({ signedIn: true, platformSessionUsable: false }),
     [AUTH_IPC.tavrenSessionLapse]: () => ({ rail: 'password', reason: 'no_renewal_path', retrying: false }),
     [AUTH_IPC.tavrenRememberState]: () => ({ available: true, remembered: true, email: 'ada@x.example' }),
     [AUTH_IPC.tavrenLogin]: () => ({ ok: false, reason: 'invalid_credentials' }),
-    [AUTH_IPC.tavrenLogout]: (forget: boolean) => signOuts.push(forget),
   });
   render(<OpenTavrenAccount />);
   const leave = tavrenSession.attend();
   await act(() => tavrenSession.probe());
-  await act(signInToTavren);
+  act(signInToTavren);
   assert.ok(await screen.findByRole('dialog', { name: 'Sign in to Tavren' }));
   assert.equal(screen.getByLabelText<HTMLInputElement>('Email').value, 'ada@x.example');
-  assert.deepEqual(signOuts, [false]);
+  assert.ok(tavrenSession.snapshot().sessionLapse, 'whoever closes it is told of the end as before');
 
   await act(() => tavrenSession.login('ada@x.example', 'a wrong one', false));
   assert.ok(screen.getByText(/^Couldn't sign in/));

@@ -11,13 +11,11 @@ const TavrenAccountDialog = later(async () => (await import('./TavrenAccount.tsx
 const wanted = createBus<void>();
 export const onSignInWanted = wanted.subscribe;
 
-export async function signInToTavren(): Promise<void> {
-  const { fulfil } = claimFocus();
-  const { signedIn, sessionLapse } = tavrenSession.snapshot();
-  // What is left of a sign-in that has ended would keep the form away.
-  if (!signedIn && sessionLapse) await tavrenSession.logout(false);
-  fulfil(wanted.publish);
-}
+export const signInToTavren = (): void =>
+  claimFocus().fulfil(() => {
+    tavrenSession.wantForm();
+    wanted.publish();
+  });
 
 export function OpenTavrenAccount() {
   const [isOpen, setOpen] = useState(false);

@@ -26,6 +26,8 @@ export interface TavrenSessionState {
   probeFailed: boolean;
   hasBeenSignedIn: boolean;
   sessionLapse: TavrenSessionLapse | null;
+  /** Its user wants to sign in anew, and sees the form in place of what the session has left. */
+  isFormWanted: boolean;
   /** When a renewal was last heard to have reached nobody. */
   lastTriedAtMs: number | null;
   /** With a password. Whoever reads why it failed can type the next one. */
@@ -52,6 +54,7 @@ const AT_FIRST: TavrenSessionState = {
   probeFailed: false,
   hasBeenSignedIn: false,
   sessionLapse: null,
+  isFormWanted: false,
   lastTriedAtMs: null,
   isSigningIn: false,
   error: null,
@@ -87,7 +90,9 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
 
   function applyLapse(sessionLapse: TavrenSessionLapse): void {
     const isUnreachable = sessionLapse.reason === 'renewal_unreachable';
+    const { signedIn, isFormWanted } = snapshot();
     change({
+      isFormWanted: isFormWanted && !signedIn,
       sessionLapse,
       signedIn: isBeingRetried(sessionLapse),
       isUsable: false,
@@ -209,8 +214,11 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
       const answer = await bridge()
         .linkAwait()
         .catch((): LinkAwaitResult => ({ ok: false, reason: 'unanswered' }));
-      if (answer.ok) turnTo({ ...signedInNow, email: null, rememberError: null });
-      else if (answer.reason !== 'canceled') change({ error: answer.reason });
+      if (answer.ok) {
+        turnTo({ ...signedInNow, email: null, rememberError: null });
+        // Somebody else's password was forgotten.
+        void readRemember();
+      } else if (answer.reason !== 'canceled') change({ error: answer.reason });
       return answer;
     },
     async cancelDeviceLink(): Promise<void> {
@@ -220,6 +228,8 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
           // Nothing waits for it any more, and its code expires by itself.
         });
     },
+    /** The end of a session stays known until somebody signs in: whoever leaves the form is told of it as before. */
+    wantForm: () => change({ isFormWanted: true }),
     /** What went wrong in a view that is closed would only puzzle in the next one. */
     forgetError: () => change({ error: null }),
   };
@@ -227,15 +237,19 @@ export function createTavrenSession(bridge: () => SessionBridge, now: () => numb
 
 export const tavrenSession = createTavrenSession(() => getBridge().auth);
 
-/** Tells when the cloud begins to take the sign-in, a moment after a start, and when its user has signed out. No outage. */
-export function onSignInChange(hear: (isSignedIn: boolean) => void): () => void {
+/**
+ * Tells when the cloud begins to take the sign-in, a moment after a start, and when that has ended. No outage. `isSameUser`
+ * where nobody else can have come: after an outage, and while a session that ended by itself waits for its user.
+ */
+export function onSignInChange(hear: (isSignedIn: boolean, isSameUser: boolean) => void): () => void {
   let before = tavrenSession.snapshot();
   return tavrenSession.subscribe(() => {
     const now = tavrenSession.snapshot();
     // An outage before the end has made it unusable already.
     const isNews = now.isUsable ? !before.isUsable : before.signedIn && !now.signedIn;
+    const isSameUser = now.isUsable ? before.signedIn : now.sessionLapse !== null;
     before = now;
-    if (isNews) hear(now.isUsable);
+    if (isNews) hear(now.isUsable, isSameUser);
   });
 }
 

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { CalendarPeriod, LocalEventsAnswer } from '../../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../../engine/calendar.ts';
 import { createReminderLead } from './reminderLead.ts';
-import { planReminders, startReminders } from './reminders.ts';
+import { planReminders, startReminders, type ReminderPorts } from './reminders.ts';
 
 const MINUTE_MS = 60_000;
 const NOON = Date.parse('2026-11-05T12:00:00Z');
@@ -44,7 +44,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function start(events: CalendarEventWire[], stored = new Map<string, string>()) {
+function start(events: CalendarEventWire[], stored = new Map<string, string>(), ports: Partial<ReminderPorts> = {}) {
   const storage = { getItem: (key: string) => stored.get(key) ?? null, setItem: stored.set.bind(stored) };
   const reminded: string[] = [];
   const lead = createReminderLead(storage);
@@ -60,6 +60,7 @@ function start(events: CalendarEventWire[], stored = new Map<string, string>()) 
         Date.parse(begin) < Date.parse(String(until)) && Date.parse(end) > Date.parse(String(since));
       return { ok: true, events: events.filter(isIn) };
     },
+    ...ports,
   });
   return { reminded, lead, answers, stored };
 }
@@ -89,6 +90,26 @@ test('after sleep, what has just begun is told at once, and what began long ago 
   vi.setSystemTime(NOON + 180 * MINUTE_MS);
   await pass(0.2);
   assert.deepEqual(reminded, ['just now', 'next']);
+});
+
+test('a session that ended by itself takes no reminder along, and a sign-out does', async () => {
+  const { startTime, endTime } = { startTime: after(120), endTime: after(150) };
+  const event = { eventId: 'crane', account: 'ann@x.example', title: 'crane', provider: 'google', startTime, endTime };
+  const found = { ok: true as const, events: [{ ...event, location: null, organizer: null, isAllDay: false }] };
+  for (const isLapse of [true, false]) {
+    vi.setSystemTime(NOON);
+    let [isSignedIn, hear] = [true, (_isSignedIn: boolean, _isSameUser: boolean) => {}];
+    const { reminded } = start([], undefined, {
+      platformCalendar: async () => (isSignedIn ? found : { ok: false, reason: 'no_jwt' }),
+      onSignInChange: (listener) => ((hear = listener), () => {}),
+    });
+    await pass(2);
+    isSignedIn = false;
+    hear(false, isLapse);
+    await pass(115);
+    assert.deepEqual(reminded, isLapse ? ['crane'] : []);
+    stop();
+  }
 });
 
 test('what was due while nobody answered is told later, and another choice counts at once', async () => {

@@ -20,9 +20,9 @@ import type { ReminderLead } from './reminderLead.ts';
  */
 const LOOK_EVERY_MS = 10_000;
 const READ_EVERY_MS = MINUTE_MS;
-/** It is asked through the network, and so for a while ahead. */
+/** It is asked through the network, and so for a day ahead: an outage or a session that ends takes no reminder along. */
 const READ_CLOUD_EVERY_MS = 10 * MINUTE_MS;
-const CLOUD_AHEAD_MS = 90 * MINUTE_MS;
+const CLOUD_AHEAD_MS = 24 * 60 * MINUTE_MS;
 /** Whoever opens the computer a little late still wants to know. */
 const LONG_AGO_MS = 10 * MINUTE_MS;
 const MOST_TOLD = 200;
@@ -45,8 +45,8 @@ export interface ReminderPorts {
   platformCalendar?: CloudCall;
   listAccounts?(): Promise<CalendarAccountsAnswer>;
   addressOf?: AddressOf;
-  /** Only who is signed in to Tavren is reminded of what the cloud knows. */
-  onSignInChange?(hear: () => void): () => void;
+  /** Nobody is reminded of what the cloud told somebody else. */
+  onSignInChange?(hear: (isSignedIn: boolean, isSameUser: boolean) => void): () => void;
   lead: ReminderLead;
   storage: ListStorage | undefined;
   remind(event: DisplayEvent): void;
@@ -75,7 +75,8 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     if (nowMs - lastCloudReadMs < READ_CLOUD_EVERY_MS) return;
     lastCloudReadMs = nowMs;
     const answer = await readCloud(ports.platformCalendar, periodBetween(nowMs, nowMs + CLOUD_AHEAD_MS));
-    if (answer.ok) ofCloud = answer.events;
+    const isCurrent = lastCloudReadMs === nowMs;
+    if (answer.ok && isCurrent) ofCloud = answer.events;
   }
 
   async function look(): Promise<void> {
@@ -118,9 +119,9 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
       lastReadMs = 0;
       void look();
     }),
-    ports.onSignInChange?.(() => {
+    ports.onSignInChange?.((_isSignedIn, isSameUser) => {
       lastCloudReadMs = 0;
-      ofCloud = [];
+      if (!isSameUser) ofCloud = [];
     }),
   ];
   return () => {
