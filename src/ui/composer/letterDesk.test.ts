@@ -489,7 +489,7 @@ test('a letter that the Outbox has taken says so and goes', async () => {
   assert.deepEqual(stack(), []);
 });
 
-test('a letter in a window of its own leaves it once it is sent, and stays while it waits in the Outbox', async () => {
+test('a letter in a window of its own leaves it once it is sent, also from the Outbox, and stays while it waits there', async () => {
   undoMs = 5000;
   startWindow(false);
   await send('First');
@@ -504,6 +504,8 @@ test('a letter in a window of its own leaves it once it is sent, and stays while
   await send('Second');
   await pass(11_000);
   assert.deepEqual(stack(), ['[Second in_outbox]']);
+  post.end('ann', open().session.snapshot().draft.draftId, 'sent');
+  assert.deepEqual(stack(), []);
 });
 
 test.for([

@@ -145,6 +145,9 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   const change = (patch: Partial<DeskState>) => set({ ...snapshot(), ...patch });
   const without = (letter: OpenLetter) => new Set([...snapshot().elsewhere].filter((one) => one !== letter));
   const unfoldedLetter = () => snapshot().unfolded;
+  /** The Outbox has it, and a window of its own still says so. */
+  const isWaitingAlone = (letter: OpenLetter | undefined) =>
+    !canFold && letter !== undefined && progressOf(letter) === 'in_outbox';
   /** One at a time: each change calls it again. */
   function dropOverdue(): void {
     const { letters, unfolded } = snapshot();
@@ -571,6 +574,8 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
       } else if (news.kind === 'moved_back') {
         const letter = withDraft(news.draftId);
         if (letter) change({ elsewhere: without(letter) });
+      } else if (news.kind === 'ended' && isWaitingAlone(withDraft(news.draftId))) {
+        remove(withDraft(news.draftId)!, true);
       } else for (const { session } of snapshot().letters) session.hear(news);
     },
 
