@@ -474,7 +474,8 @@ test('a session that ended by itself makes no day look free, and a letter that w
   await application.press('Escape');
   await openOutbox();
   await application.untilShown(`Re: Ferry ${address}`);
-  await application.evaluate('tavren.auth.logout(false)');
+  // A remembered password would sign in again as soon as the assistant is needed.
+  await application.evaluate('tavren.auth.logout(true)');
   await application.untilShown('Message from a Tavren mailbox');
   assert.doesNotMatch(await application.text(), /Ferry|two\.example/);
   await signIn(true);

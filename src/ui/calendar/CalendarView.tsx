@@ -7,7 +7,6 @@ import { calendarSyncs, type CalendarSyncs } from '../accountsHub/calendarSyncs.
 import { IconButton } from '../design/Button.tsx';
 import { moveFocus } from '../focus.ts';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
-import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { TICK_MS, useClock } from '../useClock.ts';
 import { CalendarBar } from './CalendarBar.tsx';
 import { CalendarBody } from './CalendarBody.tsx';
@@ -17,7 +16,7 @@ import { CalendarSide } from './CalendarSide.tsx';
 import { CalendarSignIn } from './CalendarSignIn.tsx';
 import { storeOfPage } from './calendarOfPage.ts';
 import { listedAccounts, type CalendarAccountsState } from './calendarStore.ts';
-import { isCut, isSavedOnly, savedEventsNote, statusLine } from './calendarWords.ts';
+import { isCut, savedEventsNote, statusLine } from './calendarWords.ts';
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
@@ -25,6 +24,7 @@ import { WaitingEvents } from './event/WaitingEvents.tsx';
 import { showNow } from './TimeGrid.tsx';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
+import { useWithoutCloud } from './useWithoutCloud.ts';
 import { takeNewEventKey } from './wantedEvent.ts';
 import { MINUTE_MS } from './zoneClock.ts';
 import './calendar.css';
@@ -51,8 +51,7 @@ export function CalendarView(_props: CalendarViewProps) {
   useEffect(() => store.followClock(now), [store, now]);
   useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
-  const { sessionLapse } = useTavrenSession();
-  const isWithoutCloud = isSavedOnly(state, sessionLapse);
+  const isWithoutCloud = useWithoutCloud(state);
   const calendars = listedAccounts(state);
   const syncs = useSyncsOf(state.accounts, mailboxes);
   const looks = useMemo(() => calendarLooks(calendars, mailboxes), [calendars, mailboxes]);
@@ -101,7 +100,7 @@ export function CalendarView(_props: CalendarViewProps) {
       onPointerLeave={store.letGo}
     >
       <p className="calendar-status" role="status">
-        {statusLine(state, eventDeskOf(store).isWired(), sessionLapse)}
+        {statusLine(state, eventDeskOf(store).isWired(), isWithoutCloud)}
       </p>
       <CalendarSide {...{ store, state, looks, syncs }} ref={side.sideRef} id={`${id}side`} />
       <div className="calendar-main">

@@ -1,5 +1,4 @@
 /** What the calendar says of its sources. */
-import type { TavrenSessionLapse } from '../../../bridge/auth.ts';
 import { cloudFailureKind } from '../../engine/failures.ts';
 import { timeAgo, type CalendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { isWritable } from './calendarData.ts';
@@ -18,13 +17,13 @@ export function calendarErrorCopy(reason: string): string {
 
 /**
  * Events on this computer stand in for the cloud's, which can't be read. Whoever never signed in, or has signed out, misses
- * nothing there; whoever has a session that ended by itself does.
+ * nothing there; whoever `countsOnCloud`, because a session ended by itself, does.
  */
-export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>, lapse: TavrenSessionLapse | null): boolean =>
+export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>, countsOnCloud: boolean): boolean =>
   load.kind === 'loaded' &&
   load.cloud?.ok === false &&
   load.local !== null &&
-  (lapse !== null || !isSignedOut(load.cloud.reason));
+  (countsOnCloud || !isSignedOut(load.cloud.reason));
 
 /** As old as the calendar that was heard of the longest ago. */
 export function savedEventsNote(syncs: CalendarSyncs, now: number): string {
@@ -41,8 +40,8 @@ export const isCut = ({ load }: Pick<CalendarState, 'load'>): boolean =>
 
 const VIEW_ONLY = 'Calendars from your accounts are view-only here.';
 
-export function statusLine(state: CalendarState, canWrite: boolean, lapse: TavrenSessionLapse | null): string {
-  if (isSavedOnly(state, lapse)) return 'Saved on this device · cloud calendar unreachable';
+export function statusLine(state: CalendarState, canWrite: boolean, isWithoutCloud: boolean): string {
+  if (isWithoutCloud) return 'Saved on this device · cloud calendar unreachable';
   if (isUnavailable(state)) return 'Writes stay off until the calendar loads';
   if (!canWrite) return 'Your cloud calendars · online-only · platform read-only';
   if (state.accounts.kind === 'failed') return `${VIEW_ONLY} Couldn’t load local calendars (retry below).`;

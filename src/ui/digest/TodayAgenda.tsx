@@ -7,13 +7,13 @@ import { calendarLooks, type CalendarLooks } from '../calendar/calendarLooks.ts'
 import { formatClock, formatEventTime, titleOf } from '../calendar/calendarModel.ts';
 import { storeOfPage } from '../calendar/calendarOfPage.ts';
 import { type CalendarState, isUnavailable, listedAccounts } from '../calendar/calendarStore.ts';
-import { calendarErrorCopy, isSavedOnly } from '../calendar/calendarWords.ts';
+import { calendarErrorCopy } from '../calendar/calendarWords.ts';
 import { drawnBy, eventKey } from '../calendar/EventButtons.tsx';
 import type { DisplayEvent } from '../calendar/types.ts';
 import { CalendarSignIn } from '../calendar/CalendarSignIn.tsx';
+import { useWithoutCloud } from '../calendar/useWithoutCloud.ts';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
-import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useClock } from '../useClock.ts';
 import { keepFocus } from './keepFocus.ts';
 
@@ -54,8 +54,7 @@ interface EventsProps {
 
 function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
   const { events, today, load, accounts } = state;
-  const { sessionLapse } = useTavrenSession();
-  const isWithoutCloud = isSavedOnly(state, sessionLapse);
+  const isWithoutCloud = useWithoutCloud(state);
   const [day] = useMemo(() => groupEventsByDay(events, [today]), [events, today]);
   const ofToday = day?.events ?? [];
   if (load.kind === 'loaded' && isUnavailable(state)) {
