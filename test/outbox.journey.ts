@@ -292,7 +292,7 @@ const untilOnPhone = (subject: string) => until(`"${subject}" is in Drafts`, () 
 const deleteThere = (phone: ImapFlow, uids: string) => phone.messageDelete(uids, { uid: true });
 
 test('a waiting letter does not leave once its draft was deleted on a phone, also after a crash', async () => {
-  for (const subject of ['Heron', 'Egret']) {
+  for (const subject of ['Heron', 'Stork']) {
     network.setOnline(true);
     await write(subject);
     await untilOnPhone(subject);
@@ -301,7 +301,7 @@ test('a waiting letter does not leave once its draft was deleted on a phone, als
     await closeAs('Saved to your Outbox', 'Close');
     await closeComposer();
     await onPhone(subject, deleteThere);
-    if (subject === 'Egret') {
+    if (subject === 'Stork') {
       application.process.kill('SIGKILL');
       await open();
     }
