@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { isDeepStrictEqual } from 'node:util';
 import { test } from 'vitest';
 import { move, setStarred, snooze, SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
@@ -76,7 +77,12 @@ test.each(['while it runs', 'before it starts'])(
     for (const { subject, shows } of letters) {
       await until(`${subject} is back where it belongs`, () => trial.inStore(subject) === shows);
     }
-    for (const { subject, to } of letters) assert.deepEqual(await trial.onServer(subject), { [to]: '' }, subject);
+    // The store shows a move before the server has done it.
+    for (const { subject, to } of letters) {
+      await until(`${subject} lies in ${to}`, async () =>
+        isDeepStrictEqual(await trial.onServer(subject), { [to]: '' }),
+      );
+    }
     assert.deepEqual(
       trial.engine.events.filter(({ event }) => event === 'offline_op_failed'),
       [],
