@@ -166,6 +166,9 @@ export function createOutbound(engine: Engine) {
       attempts.endRests(accountId);
       void workOn(accountId);
     }
+    if ((task.op === 'move' && task.to === 'trash') || (task.op === 'add_label' && task.label === 'trash')) {
+      trash.noteBinned(accountId, task.message_id);
+    }
     return changes.add(accountId, task);
   }
 
@@ -175,11 +178,13 @@ export function createOutbound(engine: Engine) {
     const path = 'key' in task ? task.key : 'parent' in task ? task.parent : undefined;
     if (path !== undefined && isLocalPath(path)) return refuse('refused: the folder of imported mail stays as it is');
     // What the user sees in a folder should be what the server has there.
-    await changesTried(accountId);
+    const tried = changesTried(accountId);
+    if (task.op === 'empty_trash') {
+      imported.emptyTrash(accountId);
+      return trash.empty(session, tried);
+    }
+    await tried;
     switch (task.op) {
-      case 'empty_trash':
-        imported.emptyTrash(accountId);
-        return trash.empty(session);
       case 'create_folder':
         return folders.create(session, task.name, task.parent);
       case 'rename_folder':

@@ -41,10 +41,14 @@ export function createTrash({ engine: { store, database, publish }, wasMovedFrom
        SELECT message_row FROM wished_copy JOIN mailbox USING (mailbox_id) WHERE account_id = ? AND path = ?)`,
   );
 
+  /** What is being emptied, with the messages that were thrown away after the user had asked for it. */
+  const underWay = new Set<{ accountId: string; later: Set<string> }>();
+
   /** Answers whether all of them are gone. */
-  async function deleteComing(session: AccountSession, trash: string): Promise<boolean> {
+  async function deleteComing(session: AccountSession, trash: string, later: Set<string>): Promise<boolean> {
     const accountId = session.config.account_id;
-    const all = coming.all(accountId, trash);
+    const stillComing = () => coming.all(accountId, trash).filter(({ messageId }) => !later.has(messageId));
+    const all = stillComing();
     // At Google only the Trash deletes a message. Elsewhere it would lose a label and come back.
     if (areGoogleLabels(store.folders(accountId))) return all.length === 0;
     for (const path of new Set(all.map((copy) => copy.path))) {
@@ -68,35 +72,55 @@ export function createTrash({ engine: { store, database, publish }, wasMovedFrom
         if (!isAnswer(error)) throw error;
       }
     }
-    return coming.all(accountId, trash).length === 0;
+    return stillComing().length === 0;
+  }
+
+  async function empty(session: AccountSession, later: Set<string>): Promise<Verdict> {
+    const accountId = session.config.account_id;
+    const path = await session.pathOfRole('trash');
+    const binnedLater = () => [...later].flatMap(store.copies).filter((copy) => copy.path === path);
+    const staying = () => [...store.shownElsewhere({ accountId, path }), ...binnedLater().map(({ uid }) => uid)];
+    const isNumbered = () => staying().every((uid) => uid > 0);
+    if (!isNumbered()) await session.synchronise(path);
+    const isEmptied = await session.withImap(async (client) => {
+      // What has no number cannot be spared.
+      if (!isNumbered()) return false;
+      const spared = staying();
+      const messageIds = seen.all(accountId, path);
+      const last = await emptyMailbox(client, spared);
+      const known = [...store.knownUids({ accountId, path }).keys()];
+      publish(
+        store.removeCopies(
+          { accountId, path },
+          known.filter((uid) => uid <= last && !spared.includes(uid)),
+        ),
+      );
+      abandonChanges(
+        accountId,
+        messageIds.filter((messageId) => store.copies(messageId).length === 0),
+      );
+      return true;
+    }, path);
+    if (!isEmptied) return refuse('temporarily unavailable: a message is still on its way out of the Trash');
+    if (await deleteComing(session, path, later)) return DONE;
+    return refuse('temporarily unavailable: some messages are still on their way to the Trash and were not deleted');
   }
 
   return {
-    async empty(session: AccountSession): Promise<Verdict> {
-      const accountId = session.config.account_id;
-      const path = await session.pathOfRole('trash');
-      const leaving = () => store.shownElsewhere({ accountId, path });
-      const isNumbered = () => leaving().every((uid) => uid > 0);
-      if (!isNumbered()) await session.synchronise(path);
-      if (!isNumbered()) return refuse('temporarily unavailable: a message is still on its way out of the Trash');
-      await session.withImap(async (client) => {
-        const spared = leaving();
-        const messageIds = seen.all(accountId, path);
-        const last = await emptyMailbox(client, spared);
-        const known = [...store.knownUids({ accountId, path }).keys()];
-        publish(
-          store.removeCopies(
-            { accountId, path },
-            known.filter((uid) => uid <= last && !spared.includes(uid)),
-          ),
-        );
-        abandonChanges(
-          accountId,
-          messageIds.filter((messageId) => store.copies(messageId).length === 0),
-        );
-      }, path);
-      if (await deleteComing(session, path)) return DONE;
-      return refuse('temporarily unavailable: some messages are still on their way to the Trash and were not deleted');
+    /** Begins once `changesTried` settles. What is thrown away from now on stays in the Trash. */
+    async empty(session: AccountSession, changesTried: Promise<unknown>): Promise<Verdict> {
+      const emptying = { accountId: session.config.account_id, later: new Set<string>() };
+      underWay.add(emptying);
+      try {
+        await changesTried;
+        return await empty(session, emptying.later);
+      } finally {
+        underWay.delete(emptying);
+      }
+    },
+
+    noteBinned(accountId: string, messageId: string): void {
+      for (const emptying of underWay) if (emptying.accountId === accountId) emptying.later.add(messageId);
     },
   };
 }

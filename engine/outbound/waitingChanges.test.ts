@@ -336,6 +336,34 @@ test('emptying the Trash spares what the user sees elsewhere, though the server 
   assert.deepEqual(names.map(trial.inStore, trial), left);
 });
 
+test.each(SERVERS)('on $server what is thrown away after the Trash was to be emptied stays in it', async (one) => {
+  const relay = await beginWithRelay(one.capability);
+  const [old, starred, late] = [
+    await trial.receive('Old'),
+    await trial.receive('Starred'),
+    await trial.receive('Late'),
+  ];
+  assert.deepEqual(await trial.run(move(old, 'trash')), done);
+  await trial.look();
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => (goOn = resolve));
+  let isHeld = false;
+  relay.decide = (command) => {
+    if (!command.startsWith('UID STORE') || isHeld) return undefined;
+    isHeld = true;
+    return { comesAfter: held };
+  };
+  const changes = [trial.run(setStarred(starred, true))];
+  await until('the server is busy', () => isHeld);
+  changes.push(trial.run({ op: 'empty_trash' }), trial.run(move(late, 'trash')));
+  await until('it shows in the Trash', () => trial.inStore('Late') === '["trash"]');
+  goOn();
+  assert.deepEqual(await Promise.all(changes), [done, done, done]);
+  await untilOnServer('Late', { Trash: '' });
+  assert.deepEqual(await trial.onServer('Old'), {});
+  assert.equal(trial.inStore('Late'), '["trash"]');
+});
+
 test('emptying the Trash spares what was thrown away here and filed on another device since', async () => {
   const relay = await beginWithRelay();
   await trial.imap.mailboxCreate('Work').catch(() => {});
