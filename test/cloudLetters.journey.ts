@@ -45,21 +45,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function write(subject: string): Promise<void> {
-  await application.press('g', 'i', '/', 'Escape');
-  await application.until(`document.activeElement.matches('[role=listbox]')`);
-  await application.press('c');
-  await application.untilFocusOn('To');
-  await application.act({ do: 'type', text: 'joerg@two.example' });
-  await application.press('Enter');
-  await application.goTo('Subject');
-  await application.act({ do: 'type', text: subject });
-  await application.goTo('Message body');
-  await application.act({ do: 'type', text: `All of ${subject}` });
-}
-
 test('whose mailbox may only be read gives the permission in the browser, and the letter leaves with its picture', async () => {
-  await write('Harbour');
+  await application.writeLetter('Harbour');
   await application.act({
     do: 'chooseFiles',
     selector: 'input[type=file]',
@@ -81,7 +68,7 @@ test('whose mailbox may only be read gives the permission in the browser, and th
 });
 
 test('a letter over which the program dies says that it may have arrived, and sent once more it arrives once', async () => {
-  await write('Tides');
+  await application.writeLetter('Tides');
   const ended = once(application.process, 'exit');
   // When all is done, and before anybody hears of it.
   providers.cloud.faults[SEND] = ['none', { says: () => application.process.kill('SIGKILL') }];

@@ -48,21 +48,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function write(subject: string): Promise<void> {
-  await application.press('g', 'i', '/', 'Escape');
-  await application.until(`document.activeElement.matches('[role=listbox]')`);
-  await application.press('c');
-  await application.untilFocusOn('To');
-  await application.act({ do: 'type', text: JOERG });
-  await application.press('Enter');
-  await application.goTo('Subject');
-  await application.act({ do: 'type', text: subject });
-  await application.goTo('Message body');
-  await application.act({ do: 'type', text: `All of ${subject}` });
-}
-
 async function sendInVain(subject: string, outcome: string): Promise<void> {
-  await write(subject);
+  await application.writeLetter(subject);
   await application.send();
   await application.untilShown(outcome);
   await application.evaluate(`document.querySelector('[role=dialog] [aria-label="Close"]')?.click()`);

@@ -13,7 +13,6 @@ import { until } from '../tools/until.ts';
 
 const PASSWORD = 'lantern-4471-quay';
 const NORA = 'nora@feldt.example';
-const JOERG = 'joerg@two.example';
 const PROXY_LOGIN = { username: 'nora', password: 'barge' };
 
 let server: MailServer;
@@ -39,23 +38,9 @@ const setUndoSeconds = (seconds: number) =>
     `localStorage.setItem('tavren.compose.preferences', ${JSON.stringify(JSON.stringify({ undoSendDelayMs: seconds * 1000 }))})`,
   );
 
-/** A new letter, with the cursor in its text. */
-async function write(subject: string): Promise<void> {
-  await application.press('g', 'i', '/', 'Escape');
-  await application.until(`document.activeElement.matches('[role=listbox]')`);
-  await application.press('c');
-  await application.untilFocusOn('To');
-  await application.act({ do: 'type', text: JOERG });
-  await application.press('Enter');
-  await application.goTo('Subject');
-  await application.act({ do: 'type', text: subject });
-  await application.goTo('Message body');
-  await application.act({ do: 'type', text: `All of ${subject}` });
-}
-
 /** Up to the moment in which the user has said yes. */
 async function send(subject: string): Promise<void> {
-  await write(subject);
+  await application.writeLetter(subject);
   await application.send();
 }
 
@@ -294,7 +279,7 @@ const deleteThere = (phone: ImapFlow, uids: string) => phone.messageDelete(uids,
 test('a waiting letter does not leave once its draft was deleted on a phone, also after a crash', async () => {
   for (const subject of ['Heron', 'Stork']) {
     network.setOnline(true);
-    await write(subject);
+    await application.writeLetter(subject);
     await untilOnPhone(subject);
     network.setOnline(false);
     await application.send();
@@ -346,7 +331,7 @@ test('a lost answer is told as one, and only the user says what becomes of the l
 
 test('a scheduled letter outlives the program, and leaves at its time', async () => {
   const schedule = async (subject: string, hasOwnTime = false) => {
-    await write(subject);
+    await application.writeLetter(subject);
     await application.goTo('Send later');
     await application.press('Enter');
     await application.untilShown('In an hour');

@@ -152,6 +152,20 @@ export class Application {
     throw new Error(`${key} never leads to "${name}"\nthe window says:\n${await this.text()}`);
   }
 
+  /** A new letter to Joerg, with the cursor in its text. */
+  async writeLetter(subject: string): Promise<void> {
+    await this.press('g', 'i', '/', 'Escape');
+    await this.until(`document.activeElement.matches('[role=listbox]')`);
+    await this.press('c');
+    await this.untilFocusOn('To');
+    await this.act({ do: 'type', text: 'joerg@two.example' });
+    await this.press('Enter');
+    await this.goTo('Subject');
+    await this.act({ do: 'type', text: subject });
+    await this.goTo('Message body');
+    await this.act({ do: 'type', text: `All of ${subject}` });
+  }
+
   /** Reviews the letter that is being written, up to the question that only the user can answer. */
   async askToSend(): Promise<string> {
     await this.press('Ctrl+Enter');
