@@ -140,6 +140,8 @@ export function createAccountReader(
   }
 
   async function discoverFolders(client: ImapFlow) {
+    // A change may have noted a message in a folder that was renamed or deleted before its answer came.
+    const before = [...store.folders(accountId).map(({ path }) => path), ...store.filledMailboxes(accountId)];
     const listed = await client.list({
       statusQuery: { messages: true, uidNext: true, uidValidity: true, highestModseq: true },
     });
@@ -150,9 +152,7 @@ export function createAccountReader(
       throw new ServerFailure('refused', 'provider rejected the request: it lists no Inbox');
     }
     const paths = new Set(found.map(({ path }) => path));
-    for (const { path } of store.folders(accountId)) {
-      if (!paths.has(path)) publish(store.forgetMailbox({ accountId, path }));
-    }
+    for (const path of new Set(before)) if (!paths.has(path)) publish(store.forgetMailbox({ accountId, path }));
     if (JSON.stringify(found) !== JSON.stringify(folders)) publish(store.saveFolders(accountId, found));
     folders = found;
     return new Map(listed.map(({ path, status }) => [path, status]));

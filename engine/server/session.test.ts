@@ -278,6 +278,13 @@ describe('an account', () => {
       await other.mailboxDelete('Projects/New');
       await look();
       assert.deepEqual(engine.folder('Projects/New'), []);
+
+      // The answer to a move came after the folder had gone.
+      const [moved] = engine.db.prepare<[], { message_id: string }>('SELECT message_id FROM message').all();
+      engine.store.addCopies(from!, '1', [[moved!.message_id, 7]]);
+      assert.equal(engine.folder('Projects/New').length, 1);
+      await look();
+      assert.deepEqual(engine.folder('Projects/New'), []);
       other.close();
       await engine.stop();
     });

@@ -346,6 +346,14 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       });
     },
 
+    filledMailboxes: (accountId) =>
+      sql(
+        `SELECT path FROM mailbox WHERE account_id = ? AND ${IS_ON_SERVER('path')} AND EXISTS (
+           SELECT 1 FROM known_copy WHERE known_copy.mailbox_id = mailbox.mailbox_id AND uid > ${LAST_OWN_UID})`,
+      )
+        .pluck()
+        .all(accountId) as string[],
+
     forgetMailbox(mailbox) {
       return change(mailbox.accountId, (touched) => {
         const row = findMailbox(mailbox);

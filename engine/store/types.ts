@@ -127,6 +127,8 @@ export interface MailStore {
   progress(mailbox: MailboxRef): MailboxProgress | undefined;
   /** Comes after `ingest` has taken what lies below `uidNext`: a moved copy that was not among it is given up. */
   saveProgress(mailbox: MailboxRef, progress: MailboxProgress): Delta;
+  /** The paths of all in which messages of the server lie here, whether they are listed or not. */
+  filledMailboxes(accountId: string): string[];
   /** The server renumbered or deleted the mailbox: its copies are forgotten. */
   forgetMailbox(mailbox: MailboxRef): Delta;
   /** Whose folders are known: of which server, and by which login. */
