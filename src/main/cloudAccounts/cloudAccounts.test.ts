@@ -295,7 +295,8 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   const list = world.cloud;
   world.cloud = { ok: false, reason: 'http', detail: 'http_503' };
   sign(tokenOf('bo'));
-  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [{ windows: ['owner left'], engine: [] }, false]);
+  const hidden = ['owner left', 'removed platform:3'];
+  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [{ windows: hidden, engine: [] }, false]);
   world.cloud = list;
   accounts.refresh();
   assert.deepEqual([(await told()).engine, accounts.isOwned('platform:3')], [['remove platform:2'], true]);

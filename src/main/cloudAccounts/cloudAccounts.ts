@@ -145,7 +145,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     get platformVisible() {
       return isWished() && !hasSignedOut();
     },
-    isExcluded,
+    isExcluded: (accountId) => isExcluded(accountId) || areOfOthers(),
   };
 
   const engineEntries = () =>
@@ -171,6 +171,15 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const shown = () =>
     gate.platformVisible && !areOfOthers() ? rows().filter((row) => !isExcluded(row.account_id)) : [];
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
+  /** The cloud may be long in listing the mailboxes of whoever has just signed in, or fail to. */
+  function hideThoseOfOthers(): void {
+    latestRead = undefined;
+    for (const { account_id } of rows()) {
+      publish({ event: 'account_state', account_id, state: { state: 'removed' } });
+    }
+    // Windows then ask for the list, and tell why it is not there.
+    broadcastAccountRoutesChanged();
+  }
 
   async function refresh({ isForNews = false }: RefreshOptions = {}): Promise<void> {
     const mine = ++refreshes;
@@ -444,6 +453,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
           // A session that has ended by itself is still its user's, until somebody else signs in.
           if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
           void refreshSoon();
+          if (areOfOthers()) hideThoseOfOthers();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
           hadToken = jwt !== null;
         }),

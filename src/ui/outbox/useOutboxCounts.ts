@@ -6,6 +6,7 @@ import { uncertainSends, type UncertainSendItem } from '../../shared/sending/res
 import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { onOutboxChanged } from '../composer/send/outboxNews.ts';
+import { onSignInChange } from '../tavrenSession/tavrenSession.ts';
 
 const READ_EVERY_MS = 15_000;
 
@@ -69,6 +70,8 @@ export function useOutboxCountState(refreshKey = 0): OutboxCountState {
     if (refreshKey > 0) void counts.look();
   }, [counts, refreshKey]);
   useEffect(() => onOutboxChanged(() => void counts.look()), [counts]);
+  // Letters of the cloud's mailboxes are told to their writer alone.
+  useEffect(() => onSignInChange(() => void counts.look()), [counts]);
   useEffect(
     () =>
       getBridge().live.onEngineEvent(({ event }) => {
