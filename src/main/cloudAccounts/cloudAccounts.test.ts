@@ -297,6 +297,11 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   sign(tokenOf('bo'));
   const hidden = ['owner left', 'removed platform:3'];
   assert.deepEqual([await told(), accounts.isOwned('platform:3')], [{ windows: hidden, engine: [] }, false]);
+  sign(null, false);
+  await told();
+  assert.deepEqual([accounts.owner(), accounts.isOwned('platform:3')], ['bo', false]);
+  sign(tokenOf('bo'));
+  await told();
   world.cloud = list;
   accounts.refresh();
   assert.deepEqual([(await told()).engine, accounts.isOwned('platform:3')], [['remove platform:2'], true]);

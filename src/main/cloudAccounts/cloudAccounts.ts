@@ -158,16 +158,14 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       row ? [{ account_id: id, ...row, source: 'platform', oauth_provider: oauthProviderFor(provider) }] : [],
     );
   const rows = () => listed ?? remembered();
-  /** Somebody has signed in whose own mailboxes nobody knows yet. */
-  const areOfOthers = () => {
-    const jwt = session.getCurrentJwt();
-    const owner = ownerOfMail();
-    return jwt !== null && owner !== UNNAMED && owner !== (subjectOf(jwt) ?? UNNAMED);
-  };
+  /** Who signed in last, until they sign out. */
+  let lastUser: string | undefined;
   const owner = (): string => {
     const jwt = session.getCurrentJwt();
-    return jwt === null ? ownerOfMail() : (subjectOf(jwt) ?? UNNAMED);
+    return jwt === null ? (lastUser ?? ownerOfMail()) : (subjectOf(jwt) ?? UNNAMED);
   };
+  /** Somebody has signed in whose own mailboxes nobody knows yet, also once that session has ended by itself. */
+  const areOfOthers = () => ownerOfMail() !== UNNAMED && ownerOfMail() !== owner();
   const shown = () =>
     gate.platformVisible && !areOfOthers() ? rows().filter((row) => !isExcluded(row.account_id)) : [];
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
@@ -380,7 +378,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     onEvent: (listener: (event: EngineEvent) => void): void => void listeners.push(listener),
     refresh: (): void => void refreshSoon(),
     /** The user signs out. What follows from it happens once the token has gone. */
-    signOut: (): void => noteOwner(NOBODY),
+    signOut(): void {
+      lastUser = undefined;
+      noteOwner(NOBODY);
+    },
     armBrokeredTokenBridge,
     /** A browser has opened in which the user lets the cloud into a mailbox. */
     expectAccess: (): void => void expectAccess(),
@@ -450,6 +451,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
           if (latestRead?.ok === false) void refreshSoon();
         }),
         session.onJwtChange((jwt) => {
+          if (jwt !== null) lastUser = owner();
           // A session that has ended by itself is still its user's, until somebody else signs in.
           if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
           void refreshSoon();
