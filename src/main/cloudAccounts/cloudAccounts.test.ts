@@ -299,7 +299,9 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   assert.deepEqual([await told(), accounts.isOwned('platform:3')], [{ windows: hidden, engine: [] }, false]);
   sign(null, false);
   await told();
-  assert.deepEqual([accounts.owner(), accounts.isOwned('platform:3')], ['bo', false]);
+  for (const after of [accounts, run(profile).accounts]) {
+    assert.deepEqual([after.owner(), after.isOwned('platform:3')], ['bo', false]);
+  }
   sign(tokenOf('bo'));
   await told();
   world.cloud = list;

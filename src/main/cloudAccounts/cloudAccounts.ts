@@ -51,6 +51,8 @@ const LONGEST_CONSENT_MS = 10 * 60_000;
  * time to give everything up.
  */
 const OWNER_KEY = 'accounts.cloudOwner';
+/** Who signed in last, until they sign out: somebody else, as long as the cloud has not listed their own mailboxes. */
+const USER_KEY = 'accounts.cloudUser';
 const NOBODY = '';
 const UNNAMED = 'unnamed';
 
@@ -128,17 +130,22 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const isWished = () => !isWishKnown() || userSettings.getAll().ingestionAutoPopulate;
   const isRailOn = () => engineOAuthRailEnabled({ env, isRailSettingOn: () => userSettings.getAll().engineOAuthRail });
   const isExcluded = (accountId: AccountId) => exclusions.has(accountId);
-  let knownOwner: string | undefined;
-  const ownerOfMail = () => (knownOwner ??= String(settings.get(OWNER_KEY, UNNAMED)));
-  function noteOwner(owner: string): void {
-    if (owner === ownerOfMail()) return;
-    knownOwner = owner;
+  const people = new Map<string, string>();
+  function personAt(key: string, otherwise: string): string {
+    const person = people.get(key) ?? String(settings.get(key, otherwise));
+    people.set(key, person);
+    return person;
+  }
+  function notePerson(key: string, person: string): void {
+    if (person === personAt(key, UNNAMED)) return;
+    people.set(key, person);
     try {
-      settings.set(OWNER_KEY, owner);
+      settings.set(key, person);
     } catch (error) {
       report('the note of whose mailboxes are here')(error);
     }
   }
+  const ownerOfMail = () => personAt(OWNER_KEY, UNNAMED);
   /** By the user. A session that ends by itself, or that the cloud refuses, takes no mail from this computer. */
   const hasSignedOut = () => session.getCurrentJwt() === null && ownerOfMail() === NOBODY;
   const gate: PlatformRowGate = {
@@ -158,11 +165,9 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       row ? [{ account_id: id, ...row, source: 'platform', oauth_provider: oauthProviderFor(provider) }] : [],
     );
   const rows = () => listed ?? remembered();
-  /** Who signed in last, until they sign out. */
-  let lastUser: string | undefined;
   const owner = (): string => {
     const jwt = session.getCurrentJwt();
-    return jwt === null ? (lastUser ?? ownerOfMail()) : (subjectOf(jwt) ?? UNNAMED);
+    return jwt === null ? personAt(USER_KEY, NOBODY) || ownerOfMail() : (subjectOf(jwt) ?? UNNAMED);
   };
   /** Somebody has signed in whose own mailboxes nobody knows yet, also once that session has ended by itself. */
   const areOfOthers = () => ownerOfMail() !== UNNAMED && ownerOfMail() !== owner();
@@ -206,7 +211,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     const wereOfOthers = areOfOthers();
     const known = new Set([...engineEntries().map(({ id }) => id), ...rows().map((row) => row.account_id)]);
     if (isForNews && !wereOfOthers && isDeepStrictEqual(visible, listed)) return;
-    if (jwt !== null) noteOwner(subjectOf(jwt) ?? UNNAMED);
+    if (jwt !== null) notePerson(OWNER_KEY, owner());
     listed = visible;
     for (const event of plan.events) publish(event);
 
@@ -379,8 +384,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     refresh: (): void => void refreshSoon(),
     /** The user signs out. What follows from it happens once the token has gone. */
     signOut(): void {
-      lastUser = undefined;
-      noteOwner(NOBODY);
+      notePerson(USER_KEY, NOBODY);
+      notePerson(OWNER_KEY, NOBODY);
     },
     armBrokeredTokenBridge,
     /** A browser has opened in which the user lets the cloud into a mailbox. */
@@ -451,7 +456,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
           if (latestRead?.ok === false) void refreshSoon();
         }),
         session.onJwtChange((jwt) => {
-          if (jwt !== null) lastUser = owner();
+          if (jwt !== null) notePerson(USER_KEY, owner());
           // A session that has ended by itself is still its user's, until somebody else signs in.
           if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
           void refreshSoon();
