@@ -135,6 +135,8 @@ const isSame = (one: string[], other: string[]) => one.join() === other.join();
 test('a draft that was taken away before its latest version went up holds the letter back, also after a crash', async () => {
   await trial.run(save(text('An early version')));
   await uploaded('An early version');
+  // Without the server's answer the engine can't know that it was ever there.
+  await trial.look();
   await trial.start(OFFLINE);
   await trial.run(save());
   assert.match(await trySend(), /^pre_transport: offline: /);
