@@ -139,9 +139,7 @@ function shipRuntime(app: string, bundled: ReadonlySet<string>): void {
   const packaged = dirname(app);
   cpSync(join(root, 'node_modules', 'node', 'bin', 'node'), join(packaged, 'node'));
   const copied = copyNativePackages(join(packaged, 'node_modules'));
-  const [nodeLicence] = globSync('node_modules/node/node_modules/node-*/LICENSE', { cwd: root });
-  if (!nodeLicence) throw new Error('The licence of Node.js is missing');
-  const texts = licenceTexts([...bundled, ...copied, join(root, dirname(nodeLicence))]);
+  const texts = licenceTexts([...bundled, ...copied, join(root, 'node_modules', 'node')]);
   writeFileSync(join(packaged, 'LICENSES.txt'), texts);
   cpSync(join(root, 'resources'), join(packaged, 'resources'), { recursive: true });
   const { name, productName, version, tavrenBuild } = readManifest();

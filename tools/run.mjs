@@ -2,13 +2,15 @@
 // understands, and the first versions of 14, which don't know "node:fs": it installs what is missing, says so, and hands over
 // to the application's own Node.js.
 import { spawnSync } from 'child_process';
-import { accessSync, constants, existsSync, readFileSync, unlinkSync } from 'fs';
+import { accessSync, constants, copyFileSync, existsSync, readdirSync, readFileSync, unlinkSync } from 'fs';
 import { basename, delimiter, dirname, join } from 'path';
 import { fileURLToPath } from 'url';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const [command = 'start', ...rest] = process.argv.slice(2);
-const ownNode = join(root, 'node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+const nodePackage = join(root, 'node_modules', 'node');
+const ownNode = join(nodePackage, 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+const nodeLicence = join(nodePackage, 'LICENSE');
 
 /** What each command needs besides the packages; `try` and the tests bring a throw-away mail server. */
 const NEEDS = {
@@ -111,7 +113,8 @@ function npm(node, ...args) {
 function installPackages() {
   const wanted = join(root, 'package-lock.json');
   const installed = join(root, 'node_modules', '.package-lock.json');
-  if (existsSync(ownNode) && existsSync(installed) && sameVersions(wanted, installed)) return;
+  const isWhole = [ownNode, nodeLicence, installed].every((file) => existsSync(file));
+  if (isWhole && sameVersions(wanted, installed)) return;
   const [, npmVersion] = /^npm\/(\d+)/.exec(process.env.npm_config_user_agent || '') || [];
   if (npmVersion < 8) {
     fail(
@@ -128,10 +131,21 @@ function installPackages() {
   console.log('Installing the packages that Tavren Mail is built from …');
   const failure = 'The packages could not be installed: see the lines of npm above, then run this command again.';
   if (!npm(process.execPath, 'ci') || !existsSync(ownNode)) fail(failure);
+  keepNodeLicence();
   // Should it break off now, the next command begins anew.
   unlinkSync(installed);
   // npm leaves out optional packages that are too new for the Node.js which runs it. The application's own takes them all.
   if (!npm(ownNode, 'install', '--no-save')) fail(failure);
+}
+
+/** Packaged programs ship it. It lies in a package inside that of Node.js, which the second look of npm takes for a stray one. */
+function keepNodeLicence() {
+  const inner = join(nodePackage, 'node_modules');
+  const licence = readdirSync(inner)
+    .map((name) => join(inner, name, 'LICENSE'))
+    .find((file) => existsSync(file));
+  if (!licence) fail(`The licence of Node.js is missing in ${inner}.`);
+  copyFileSync(licence, nodeLicence);
 }
 
 function sameVersions(wantedFile, installedFile) {
