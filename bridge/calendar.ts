@@ -91,4 +91,7 @@ export interface PlatformCalendarEvent {
   isAllDay: boolean;
 }
 
-export type PlatformCalendarAnswer = { ok: true; events: PlatformCalendarEvent[] } | Refused;
+export type PlatformCalendarAnswer =
+  | { ok: true; events: PlatformCalendarEvent[] }
+  /** `isMissed`: there is no sign-in, though nobody has signed out. Its user counts on these calendars. */
+  | (Refused & { isMissed?: true });

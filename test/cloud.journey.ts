@@ -446,6 +446,9 @@ test('a session that ended by itself makes no day look free, and a letter that w
   await untilListed(`Ferry ${address}`);
   await application.press('Ctrl+4');
   await application.untilShown('Harbour inspection');
+  await application.evaluate('tavren.settings.set({ engineOAuthRail: false })');
+  const railMap = join(folder, 'profile', 'tavren-mail-rail-map.json');
+  await until('the cloud alone has its mail', () => !readFileSync(railMap, 'utf8').includes(address));
 
   // Its user ends it elsewhere, with another password.
   const password = cloud.signIn.accounts[ANN]!;
@@ -461,6 +464,12 @@ test('a session that ended by itself makes no day look free, and a letter that w
   await application.untilShown('Cloud calendar unavailable');
   await application.press('Ctrl+1');
   await application.untilShown('The cloud’s calendars can’t be reached, and no event of today is saved here.');
+  // Also after a start, where nothing of its mailbox is here.
+  await application.quit();
+  await open();
+  await application.press('Ctrl+4');
+  await application.untilShown('No saved events.');
+  await application.goTo('Sign in to Tavren');
   cloud.signIn.accounts[ANN] = password;
 
   // A letter that waits.

@@ -34,7 +34,7 @@ const reads: [what: string, answer: FakeAnswer, expected: object][] = [
 for (const [what, answer, expected] of reads) {
   test(`the cloud’s calendars tell ${what}`, async () => {
     const { api, asked } = createFakeCloud({ 'GET /api/v1/calendar/events?': answer });
-    const calendars = new PlatformCalendarSource(api);
+    const calendars = new PlatformCalendarSource(api, () => false);
     assert.deepEqual(await calendars.list({ since: '2030-01-07', until: '', limit: 25 }), expected);
     await calendars.list('today');
     assert.deepEqual(asked, [
@@ -43,3 +43,10 @@ for (const [what, answer, expected] of reads) {
     ]);
   });
 }
+
+test('a session that ended by itself is told from a sign-out', async () => {
+  for (const hasUser of [true, false]) {
+    const calendars = new PlatformCalendarSource({ get: async () => refused('no_jwt') as never }, () => hasUser);
+    assert.deepEqual(await calendars.list({}), { ...refused('no_jwt'), ...(hasUser && { isMissed: true }) });
+  }
+});

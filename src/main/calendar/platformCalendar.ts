@@ -56,14 +56,20 @@ const EVENTS = listOf(
 
 export class PlatformCalendarSource {
   readonly #api: Pick<PlatformApiClient, 'get'>;
+  readonly #hasUser: () => boolean;
 
-  constructor(api: Pick<PlatformApiClient, 'get'>) {
+  /** `hasUser`: whoever signed in last has not signed out since. */
+  constructor(api: Pick<PlatformApiClient, 'get'>, hasUser: () => boolean) {
     this.#api = api;
+    this.#hasUser = hasUser;
   }
 
   async list(request: unknown): Promise<PlatformCalendarAnswer> {
     const answer = await this.#api.get(CALENDAR_EVENTS_PATH + buildCalendarQuery(request));
-    if (!answer.ok) return { ok: false, reason: answer.reason };
+    if (!answer.ok) {
+      const isMissed = answer.reason === 'no_jwt' && this.#hasUser();
+      return { ok: false, reason: answer.reason, ...(isMissed && { isMissed }) };
+    }
     const rows = rowsIn(answer.data);
     return rows ? { ok: true, events: EVENTS.parse(rows) } : { ok: false, reason: 'bad_response' };
   }

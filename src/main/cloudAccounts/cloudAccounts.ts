@@ -405,6 +405,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     isWished,
     /** Who is signed in, or was until the session ended by itself. Empty after a sign-out. */
     owner,
+    /** Whether somebody has signed in, and not out since. A session that is over then has ended by itself. */
+    hasUser: (): boolean => personAt(USER_KEY, NOBODY) !== NOBODY || shown().length > 0,
     /** Whether the engine brings such mailboxes to this computer. */
     isRailOn,
 

@@ -127,7 +127,7 @@ test('the cloud tells what is in the calendar, and whom the user may mean', asyn
   const event = { event_id: 'e1', account: 'alice@gmail.com', provider: 'google', title: 'Crane', ...times };
   cloud.calendars.events[ANN] = [event];
   cloud.recipients.people[ANN] = [{ name: 'Priya Rao', email: 'priya@example.com' }];
-  const calendars = new PlatformCalendarSource(api);
+  const calendars = new PlatformCalendarSource(api, () => true);
   const countOn = async (day: string) => {
     const answer = await calendars.list({ since: `2027-01-${day}T00:00:00Z`, until: `2027-01-${day}T23:00:00Z` });
     return answer.ok && answer.events.length;

@@ -80,7 +80,7 @@ export function wireMail(app: Base) {
       }
       return pushRelay.signOut(jwt);
     },
-    isMissed: () => cloudAccounts.source.known().length > 0,
+    isMissed: () => cloudAccounts.isWished() && cloudAccounts.hasUser(),
   });
   const conversation = createKeptConversation({
     userData: desktop.paths.userData,
@@ -193,7 +193,7 @@ export function wireMail(app: Base) {
   });
   const describeAccount = (accountId: AccountId) =>
     calendars.nameOf(accountId) ?? cloudAccounts.addressOf(accountId) ?? accounts.addressOf(accountId);
-  const cloudCalendars = new PlatformCalendarSource(cloud.api);
+  const cloudCalendars = new PlatformCalendarSource(cloud.api, cloudAccounts.hasUser);
   const networkWatch = createNetworkWatch({
     fingerprint: readNetworkFingerprint,
     onChanged: () => {

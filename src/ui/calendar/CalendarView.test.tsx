@@ -2,13 +2,11 @@
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
-import type { TavrenSessionLapse } from '../../../bridge/auth.ts';
 import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
-import { AUTH_IPC, CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import { CALENDAR_IPC, IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { CalendarEventWire } from '../../engine/calendar.ts';
 import { calendarSyncs } from '../accountsHub/calendarSyncs.ts';
 import { installTestBridge } from '../testBridge.ts';
-import { tavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { toasts } from '../toast/toasts.ts';
 import { formatDay, todayKey } from './calendarModel.ts';
 import { CalendarView } from './CalendarView.tsx';
@@ -37,15 +35,11 @@ const refused = (reason: string) => ({ ok: false, reason });
 /** Of the mail engine. */
 let isRunning = true;
 
-const LAPSE: TavrenSessionLapse = { rail: 'password', reason: 'no_renewal_path', retrying: false };
-
-function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventWire[] | null, lapse = false } = {}) {
+function open({ cloud = 'not_live', events = [BRIEFING, CRANE] as CalendarEventWire[] | null, isMissed = false } = {}) {
   const { push } = installTestBridge({
     [IPC.accountsList]: () => ({ accounts: [] }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
-    [AUTH_IPC.tavrenSessionLapse]: () => (lapse ? LAPSE : null),
-    [AUTH_IPC.tavrenLogout]: () => ({ ok: true }),
-    [PLATFORM_READ_IPC.platformCalendar]: () => refused(cloud),
+    [PLATFORM_READ_IPC.platformCalendar]: () => ({ ...refused(cloud), isMissed }),
     [CALENDAR_IPC.listAccounts]: () => (isRunning ? { ok: true, accounts: [ACCOUNT] } : refused('engine_unavailable')),
     [CALENDAR_IPC.listLocalEvents]: () => (events ? { ok: true, events } : refused('engine_unavailable')),
     [IPC.confirmIntent]: () => ({ ok: true, token: 'yes' }),
@@ -100,12 +94,11 @@ test('each state says what is missing, and nothing that is not', async () => {
   cleanup();
 
   // Unless the session ended by itself: the cloud may know of a meeting.
-  open({ cloud: 'no_jwt', events: [], lapse: true });
+  open({ cloud: 'no_jwt', events: [], isMissed: true });
   await screen.findByText(/^Cloud calendar unavailable — showing saved events/);
   await screen.findByText('No saved events.');
   assert.ok(screen.getByRole('button', { name: 'Sign in to Tavren' }));
   assert.equal(screen.queryByText(/Nothing scheduled/), null);
-  await act(() => tavrenSession.logout());
 });
 
 test('events are found, opened and left by keyboard alone, in each view', async () => {

@@ -16,7 +16,7 @@ import { CalendarSide } from './CalendarSide.tsx';
 import { CalendarSignIn } from './CalendarSignIn.tsx';
 import { storeOfPage } from './calendarOfPage.ts';
 import { listedAccounts, type CalendarAccountsState } from './calendarStore.ts';
-import { isCut, savedEventsNote, statusLine } from './calendarWords.ts';
+import { isCut, isSavedOnly, isSignInMissed, savedEventsNote, statusLine } from './calendarWords.ts';
 import { EventDialogs } from './event/EventDialogs.tsx';
 import { eventDeskOf } from './event/eventDesk.ts';
 import { NewEventButton } from './event/NewEventButton.tsx';
@@ -24,7 +24,6 @@ import { WaitingEvents } from './event/WaitingEvents.tsx';
 import { showNow } from './TimeGrid.tsx';
 import { useSideDrawer } from './useSideDrawer.ts';
 import { useWantedEvent } from './useWantedEvent.ts';
-import { useWithoutCloud } from './useWithoutCloud.ts';
 import { takeNewEventKey } from './wantedEvent.ts';
 import { MINUTE_MS } from './zoneClock.ts';
 import './calendar.css';
@@ -51,7 +50,7 @@ export function CalendarView(_props: CalendarViewProps) {
   useEffect(() => store.followClock(now), [store, now]);
   useWantedEvent(store);
   const { accounts: mailboxes } = useAccounts();
-  const isWithoutCloud = useWithoutCloud(state);
+  const isWithoutCloud = isSavedOnly(state);
   const calendars = listedAccounts(state);
   const syncs = useSyncsOf(state.accounts, mailboxes);
   const looks = useMemo(() => calendarLooks(calendars, mailboxes), [calendars, mailboxes]);
@@ -123,7 +122,7 @@ export function CalendarView(_props: CalendarViewProps) {
           <div className="calendar-note">
             <TavrenIcon name="cloud-unreachable" />
             <span role="status">{savedEventsNote(syncs, now + TICK_MS)}</span>
-            <CalendarSignIn heirs=".calendar-body" />
+            {isSignInMissed(state) && <CalendarSignIn heirs=".calendar-body" />}
           </div>
         )}
         {isCut(state) && (

@@ -22,7 +22,9 @@ export interface PeriodBounds {
   until: string;
 }
 
-export type CloudRead = { ok: true; events: readonly DisplayEvent[]; isWhole: boolean } | { ok: false; reason: string };
+export type CloudRead =
+  | { ok: true; events: readonly DisplayEvent[]; isWhole: boolean }
+  | Extract<PlatformCalendarAnswer, { ok: false }>;
 
 /** What a build lacks is missing here too. */
 export type CloudCall = ((period: CalendarPeriod) => Promise<PlatformCalendarAnswer>) | undefined;
@@ -32,9 +34,9 @@ export async function readCloud(call: CloudCall, bounds: PeriodBounds): Promise<
   try {
     const answer = await call?.({ ...bounds, limit: READ_LIMIT });
     if (!answer?.ok) {
-      const reason = answer?.reason ?? 'bad_response';
-      reportCloudAnswer(reason);
-      return { ok: false, reason };
+      const refusal = answer ?? { ok: false, reason: 'bad_response' };
+      reportCloudAnswer(refusal.reason);
+      return refusal;
     }
     reportCloudAnswer();
     const events = answer.events.map(platformToDisplayEvent);

@@ -17,13 +17,17 @@ export function calendarErrorCopy(reason: string): string {
 
 /**
  * Events on this computer stand in for the cloud's, which can't be read. Whoever never signed in, or has signed out, misses
- * nothing there; whoever `countsOnCloud`, because a session ended by itself, does.
+ * nothing there; whoever has a session that ended by itself does.
  */
-export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>, countsOnCloud: boolean): boolean =>
+export const isSavedOnly = ({ load }: Pick<CalendarState, 'load'>): boolean =>
   load.kind === 'loaded' &&
   load.cloud?.ok === false &&
   load.local !== null &&
-  (countsOnCloud || !isSignedOut(load.cloud.reason));
+  (load.cloud.isMissed || !isSignedOut(load.cloud.reason));
+
+/** Only a new sign-in brings the cloud's calendars back. */
+export const isSignInMissed = ({ load }: Pick<CalendarState, 'load'>): boolean =>
+  load.kind === 'loaded' && load.cloud?.ok === false && load.cloud.isMissed === true;
 
 /** As old as the calendar that was heard of the longest ago. */
 export function savedEventsNote(syncs: CalendarSyncs, now: number): string {

@@ -7,11 +7,10 @@ import { calendarLooks, type CalendarLooks } from '../calendar/calendarLooks.ts'
 import { formatClock, formatEventTime, titleOf } from '../calendar/calendarModel.ts';
 import { storeOfPage } from '../calendar/calendarOfPage.ts';
 import { type CalendarState, isUnavailable, listedAccounts } from '../calendar/calendarStore.ts';
-import { calendarErrorCopy } from '../calendar/calendarWords.ts';
+import { calendarErrorCopy, isSavedOnly, isSignInMissed } from '../calendar/calendarWords.ts';
 import { drawnBy, eventKey } from '../calendar/EventButtons.tsx';
 import type { DisplayEvent } from '../calendar/types.ts';
 import { CalendarSignIn } from '../calendar/CalendarSignIn.tsx';
-import { useWithoutCloud } from '../calendar/useWithoutCloud.ts';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
 import { useClock } from '../useClock.ts';
@@ -54,7 +53,7 @@ interface EventsProps {
 
 function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
   const { events, today, load, accounts } = state;
-  const isWithoutCloud = useWithoutCloud(state);
+  const isWithoutCloud = isSavedOnly(state);
   const [day] = useMemo(() => groupEventsByDay(events, [today]), [events, today]);
   const ofToday = day?.events ?? [];
   if (load.kind === 'loaded' && isUnavailable(state)) {
@@ -98,7 +97,7 @@ function Events({ state, looks, now, onOpenEvent, onRetry }: EventsProps) {
               ? 'The cloud’s calendars can’t be reached. These are the events saved here.'
               : 'The cloud’s calendars can’t be reached, and no event of today is saved here.'}
           </p>
-          <CalendarSignIn heirs=".brief" />
+          {isSignInMissed(state) && <CalendarSignIn heirs=".brief" />}
         </>
       )}
       {ofToday.length === 0 && !isWithoutCloud && (
