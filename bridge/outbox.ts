@@ -66,7 +66,7 @@ export interface OutboxItem extends OutboxLetter {
   attempts: number;
   /** Epoch milliseconds; zero for at once. */
   nextAttemptAt: number;
-  /** Its writer has signed out of Tavren: until they are back, nobody hears what it says and whom it goes to. */
+  /** Its writer is not signed in to Tavren: until they are, nobody hears what it says and whom it goes to, or changes it. */
   isWithheld?: true;
 }
 

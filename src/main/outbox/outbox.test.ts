@@ -357,15 +357,17 @@ test('after a sign-out a letter of the cloud waits without its words, and only i
   const seen: Record<string, string[]> = {};
   for (who of ['', 'bob', 'ann']) {
     const { list, update: touch, remove } = open(userData, ports);
-    // Whatever a page asks for, it is told no more.
-    const answers = [await list(), await touch({ id: 'none', status: 'queued' }), await remove('none')];
+    // Whatever a page asks for, it is told no more, and changes nothing.
+    const id = who === 'ann' ? 'none' : 'cloud';
+    const answers = [await list(), await touch({ id, status: 'held' }), await remove(id)];
     const told = answers.map((items) =>
-      items.map((item) => [item.id, /Boats|bo@/.test(JSON.stringify(item))].join(' ')),
+      items.map((item) => [item.id, item.status, /Boats|bo@/.test(JSON.stringify(item))].join(' ')),
     );
     assert.deepEqual([told[1], told[2]], [told[0], told[0]]);
     seen[who] = told[0]!.sort();
   }
-  assert.deepEqual(seen, { '': ['cloud false', 'own true'], bob: ['own true'], ann: ['cloud true', 'own true'] });
+  const withoutWords = ['cloud queued false', 'own queued true'];
+  assert.deepEqual(seen, { '': withoutWords, bob: withoutWords, ann: ['cloud queued true', 'own queued true'] });
 });
 
 test('a full disk changes nothing: the earlier letter is still whole, and one that has left is not in doubt', async () => {

@@ -18,8 +18,9 @@ import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
 import { retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
-import { DOUBTS, keptReason, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
+import { DOUBTS, keptReason, SIGNED_OUT, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
+import { trimmedText } from '../channels/schemas.ts';
 import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
 import type { CloudReader } from '../letters/cloudWriters.ts';
 import type { Letters } from '../letters/letters.ts';
@@ -107,18 +108,15 @@ export function createOutbox(ports: OutboxPorts) {
     version: latest.get(draftLockKey(accountId, draftId)),
     ...(isPlatformShapedAccountId(accountId) && { owner: ports.cloudOwner() }),
   });
-  /** For whoever is signed in to Tavren now. After a sign-out, its writer is told here that a letter waits, and no more. */
+  /** The letters of whoever is not signed in to Tavren now: of these windows hear that they wait, and change nothing. */
+  function idsOfOthers(): Set<unknown> {
+    const isOfOthers = ({ accountId, owner }: OutboxRow) =>
+      isPlatformShapedAccountId(accountId) && owner !== ports.cloudOwner() && !ports.isOfCloudOwner(accountId);
+    return new Set(store.readRows().flatMap((row) => (isOfOthers(row) ? row.id : [])));
+  }
   function told(items: readonly OutboxItem[]): OutboxItem[] {
-    const reader = ports.cloudOwner();
-    const owners = new Map(store.readRows().map(({ id, owner }) => [id, owner]));
-    return items.flatMap((item) => {
-      const { id, accountId } = item;
-      const owner = owners.get(id);
-      const isTheirs = owner !== undefined && owner === reader;
-      if (!isPlatformShapedAccountId(accountId) || isTheirs || ports.isOfCloudOwner(accountId)) return item;
-      // Written by nobody that is known, it may be the reader's.
-      return reader === '' || owner === undefined ? withheld(item) : [];
-    });
+    const others = idsOfOthers();
+    return items.map((item) => (others.has(item.id) ? withheld(item) : item));
   }
 
   /** Its record stays where the disk is full or the program has died, and is not to be taken for a letter in doubt. */
@@ -369,7 +367,9 @@ export function createOutbox(ports: OutboxPorts) {
           const askedSeconds = retryAfterSeconds(error);
           const wait = askedSeconds !== null && { nextAttemptAt: now() + askedSeconds * 1000 };
           updateStatus({ id: operationId, status: 'queued', error, ...wait });
-        } else if (isFromHere) updateStatus({ id: operationId, status: 'failed', error });
+        } else if (isFromHere) {
+          updateStatus({ id: operationId, status: error === SIGNED_OUT ? 'queued' : 'failed', error });
+        }
         // That this try sent nothing says nothing of the one before.
         else if (wasInDoubt) updateStatus({ id: operationId, status: 'uncertain', error: DOUBTS.noAnswer });
         else remove(operationId);
@@ -402,11 +402,12 @@ export function createOutbox(ports: OutboxPorts) {
       channels.handle(IPC.outboxUnreadable, () => store.read().quarantined.length);
       channels.handle(IPC.outboxUpdateStatus, (_event, input) => {
         const change = parseOutboxUpdateStatusRequest(input);
-        const isTold = change.status === 'sending' || !isLeaving(change.id);
+        const isTold = !idsOfOthers().has(change.id) && (change.status === 'sending' || !isLeaving(change.id));
         return told(isTold ? updateStatus(change) : store.list());
       });
-      channels.handle(IPC.outboxRemove, (_event, id) => {
-        if (isLeaving(id)) return told(store.list());
+      channels.handle(IPC.outboxRemove, (_event, input) => {
+        const id = trimmedText.parse(input);
+        if (isLeaving(id) || idsOfOthers().has(id)) return told(store.list());
         const row = store.readRows().find((one) => one.id === id);
         // It has arrived, or nobody wants it any more. What lies here of a letter for the cloud would be offered as unsent.
         const isSettled = row?.rail === 'platform' && letters.stateOf(row.accountId, row.draftId) === 'uncertain';

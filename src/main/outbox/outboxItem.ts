@@ -146,7 +146,7 @@ export function parseOutboxEnqueueRequest(request: unknown): LetterFields {
 const isAsked = z.boolean().catch(false);
 
 const STATUS_CHANGE = lenientObject({
-  id: anyText,
+  id: trimmedText,
   /** The store judges it: an unknown one changes nothing. */
   status: z.unknown().optional(),
   error: perhaps(z.string()),

@@ -113,7 +113,7 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
   const { status, rail, subject, error, createdAt, isWithheld } = item;
   const hint = outboxHint(item, now, isAutoReplayEnabled());
   const label = outboxLabel(item);
-  const canSend = status !== 'sending' && !isOutdated(error) && rail !== 'resend' && !isWithheld;
+  const canSend = status !== 'sending' && !isOutdated(error) && rail !== 'resend';
   return (
     <li>
       <TavrenPlate name={OUTBOX_STATUS_PLATE[status]} />
@@ -126,28 +126,30 @@ function QueuedLetter({ item, isBusy, note, onSend, onDiscard }: QueuedLetterPro
             </>
           )}
           {relativeTime(new Date(createdAt).toISOString(), now)}
-          {mailbox && ` · from ${mailbox}`}
+          {mailbox && !isWithheld && ` · from ${mailbox}`}
         </span>
-        {/* That hint begins with its label. */}
-        {status !== 'uncertain' && <span>{label}</span>}
+        {/* The hint of one that may have arrived begins with its label. */}
+        {(status !== 'uncertain' || isWithheld) && <span>{label}</span>}
         {hint && <span>{hint}</span>}
         {note && <span role="alert">{note}</span>}
       </div>
-      <div className="outbox-actions">
-        {canSend &&
-          (status === 'uncertain' ? (
-            <SendAgain isBusy={isBusy} onSend={onSend} />
-          ) : (
-            <Button size="small" isBusy={isBusy} onClick={onSend}>
-              {status === 'held' ? 'Send now' : 'Retry'}
+      {!isWithheld && (
+        <div className="outbox-actions">
+          {canSend &&
+            (status === 'uncertain' ? (
+              <SendAgain isBusy={isBusy} onSend={onSend} />
+            ) : (
+              <Button size="small" isBusy={isBusy} onClick={onSend}>
+                {status === 'held' ? 'Send now' : 'Retry'}
+              </Button>
+            ))}
+          {status !== 'sending' && (
+            <Button size="small" look="quiet" isBusy={isBusy} onClick={onDiscard}>
+              Discard
             </Button>
-          ))}
-        {status !== 'sending' && (
-          <Button size="small" look="quiet" isBusy={isBusy} onClick={onDiscard}>
-            Discard
-          </Button>
-        )}
-      </div>
+          )}
+        </div>
+      )}
     </li>
   );
 }

@@ -124,6 +124,19 @@ test('each letter offers what its state allows, and is sent by one click only', 
   assert.match(text(), /Outbox is empty/);
 });
 
+test('what waits for the sign-in of its writer says so, and is left to them', async () => {
+  const words: Partial<OutboxItem> = { subject: '', to: [], isWithheld: true };
+  items = [itemOf({ status: 'queued' }), itemOf({ id: 'other', rail: 'platform', status: 'queued', ...words })];
+  await open();
+  await press('Send all now');
+  assert.match(text(), /Message from a Tavren mailbox.*Only its writer can go on with it/);
+  assert.doesNotMatch(text(), /Boats|Send all|Retry|Discard|Outbox is empty/);
+  assert.deepEqual(
+    calls.map(([name]) => name),
+    ['confirm', 'send'],
+  );
+});
+
 test('a letter that may have arrived is repeated only after its reader looked, on the way made for that', async () => {
   items = [itemOf({ status: 'uncertain', error: 'unknown' })];
   await open();

@@ -28,7 +28,7 @@ export const OUTBOX_STATUS_PLATE: Record<OutboxStatus, PlateName> = {
 
 export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean): string {
   const { status, rail, error, isWithheld } = item;
-  if (isWithheld) return 'Its writer has signed out of Tavren, and sees it here again after signing in.';
+  if (isWithheld) return 'Only its writer can go on with it, after signing in to Tavren.';
   switch (status) {
     case 'queued': {
       if (!error) return '';

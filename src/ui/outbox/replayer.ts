@@ -220,9 +220,9 @@ export async function drainOutbox(
   const outcomes: ReplayOutcome[] = [];
   const lockedOut = new Set<string>();
   for (const item of items) {
-    const { id, accountId, status } = item;
+    const { id, accountId, status, isWithheld } = item;
     const isDue = !respectBackoff || isDueForAutoReplay(item, now) || (isCloudBack && waitsForCloud(item));
-    if (status !== 'queued' || !isDue) continue;
+    if (status !== 'queued' || isWithheld || !isDue) continue;
     if (lockedOut.has(accountId)) {
       await bridge.live.outboxUpdateStatus({ id, status: 'failed', error: LOGIN_REFUSED, nextAttemptAt: 0 });
       outcomes.push('failed');
