@@ -17,6 +17,9 @@ import { ARCHIVED_ONLY, type Connected, createMailboxReader, INBOX } from './mai
 /** How many messages in one look may each cost a connection. */
 const MOST_STUMBLES = 20;
 
+/** Between two searches for wrong marks in a folder. */
+const MEND_MS = 24 * 60 * 60_000;
+
 const MAILBOX_NAMES: Record<MailboxRole, string> = {
   inbox: INBOX,
   sent: 'Sent',
@@ -39,7 +42,7 @@ export function createAccountReader(
   config: AccountConfig,
   { bulk, report, lookSoon }: AccountReaderPorts,
 ) {
-  const { store, emit, publish, now } = engine;
+  const { store, emit, publish, now, steadyNow } = engine;
   const accountId = config.account_id;
   const { host } = config.imap;
   const settings = keptSettings(engine.database);
@@ -50,6 +53,8 @@ export function createAccountReader(
     return areGoogleLabels(before) ? before.find(({ key }) => key === 'archive')?.path : undefined;
   };
   let toldQuota = '';
+  /** When the marks in each folder were last mended. */
+  const mendedAtMs = new Map<string, number>();
   const mailboxes = createMailboxReader(
     engine,
     accountId,
@@ -139,6 +144,28 @@ export function createAccountReader(
     return firstFetchMs;
   }
 
+  /** Mends the marks in one folder whose turn it is. Answers whether another may follow now. */
+  async function mendNext(watcher: () => ImapFlow): Promise<boolean> {
+    const isDue = ({ path }: DiscoveredFolder) => steadyNow() - (mendedAtMs.get(path) ?? -Infinity) >= MEND_MS;
+    const next = inFetchOrder(folders).find((folder) => isDue(folder) && !isUnfinished(folder));
+    if (!next) return false;
+    const { path } = next;
+    const mend = async (line: ImapFlow) => {
+      const isDone = await inMailbox(line, path, () => mailboxes.mendMarks(line, path));
+      if (line !== watcher()) await leaveMailbox(line);
+      return isDone;
+    };
+    try {
+      if (!(await bulk.use(mend, watcher()))) return false;
+    } catch (error) {
+      // What the server refuses today is no failure of the account.
+      if (!isServerError(error)) throw error;
+      if (!watcher().usable) return false;
+    }
+    mendedAtMs.set(path, steadyNow());
+    return true;
+  }
+
   async function discoverFolders(client: ImapFlow) {
     // A change may have noted a message in a folder that was renamed or deleted before its answer came.
     const before = [...store.folders(accountId).map(({ path }) => path), ...store.filledMailboxes(accountId)];
@@ -176,6 +203,7 @@ export function createAccountReader(
   return {
     lookAtInbox,
     lookAtAll,
+    mendNext,
     look: mailboxes.look,
     takeFlags: mailboxes.takeFlags,
     findMessages: mailboxes.findMessages,

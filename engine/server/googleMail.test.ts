@@ -5,6 +5,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import { folderKey } from '../../src/engine/mail.ts';
 import { addLabel, archive, move, removeLabel, snooze, type MessageTask } from '../../src/engine/tasks.ts';
+import { parseAll } from '../mime/parsers.ts';
+import { createMailStore } from '../store/mailStore.ts';
+import { openKeyed } from '../store/open.ts';
 import { startCommandRelay } from '../../tools/commandRelay.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
 import { startGmailServer, type GmailServer } from '../../tools/gmail/gmailServer.ts';
@@ -211,6 +214,39 @@ test('a letter that gets a label before its folder was ever read shows what anot
     relay.decide = () => undefined;
     await look();
     await until('it is read', async () => (await unread()) === 0, 10_000);
+  } finally {
+    await relay.close();
+  }
+});
+
+test('marks of a label that went wrong earlier are mended, and what the user changes meanwhile stays', async () => {
+  const relay = await startCommandRelay(server);
+  try {
+    for (const subject of ['bill', 'note']) await deliver(subject, { labels: ['\\Inbox', 'Work'] });
+    await start();
+    await engine.stop();
+    const db = openKeyed(join(folder, 'mail.sqlite'), 'ab'.repeat(32));
+    const store = createMailStore({ db, parse: parseAll, now: Date.now });
+    const work = { accountId, path: 'Work' };
+    const wrong = { isRead: false, isStarred: true, isDraft: false };
+    for (const uid of store.knownUids(work).keys()) store.setFlags(work, new Map([[uid, wrong]]));
+    db.close();
+
+    relay.decide = (command) => (command.startsWith('UID STORE') ? { refusal: '[INUSE] Try again' } : undefined);
+    await start(relay.port);
+    await run('note', (message_id) => ({ op: 'set_unread', message_id, unread: false }));
+    const marks = async () =>
+      (await headers()).map(
+        (one) => `${one.subject}${one.unread_count ? ' unread' : ''}${one.starred ? ' starred' : ''}`,
+      );
+    const isMended = async () => (await marks()).sort().join() === 'bill unread,note';
+    await engine.afterRests('the stars are gone', isMended);
+    assert.equal(found('note').flags.has('\\Seen'), false);
+    relay.decide = () => undefined;
+    await engine.afterRests('the change is done', () => found('note').flags.has('\\Seen'));
+    await engine.pass(24 * 60 * 60_000);
+    await look();
+    assert.equal(await isMended(), true);
   } finally {
     await relay.close();
   }

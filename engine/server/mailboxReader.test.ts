@@ -67,6 +67,7 @@ function connect(mailbox: Connection): ImapFlow {
 function startReader({ isComplete, ingest = async () => {} }: { isComplete: boolean; ingest?: MailStoreIngest }) {
   const progress = new Map<string, MailboxProgress>();
   const known = new Map<number, boolean>();
+  const clock = { nowMs: 0 };
   const store: Partial<MailStore> = {
     progress: ({ path }) => progress.get(path) ?? { uidValidity: '1', uidNext: 1, highestModseq: null, isComplete },
     saveProgress: ({ path }, next) => (progress.set(path, next), NOTHING),
@@ -89,11 +90,11 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
     },
   };
   const reader = createMailboxReader(
-    { store: store as MailStore, publish() {}, now: () => 0, steadyNow: () => 0 },
+    { store: store as MailStore, publish() {}, now: () => 0, steadyNow: () => clock.nowMs },
     'acc:a',
     () => undefined,
   );
-  return { reader, known, progress };
+  return { reader, known, progress, clock };
 }
 type MailStoreIngest = (messages: IncomingMessage[], newsFrom: number) => Promise<void>;
 
@@ -182,6 +183,16 @@ test('of two connections that look at once, the later one has the last word', as
   setImmediate(isLate.resolve);
   await Promise.all(looks);
   assert.deepEqual([...known], [[1, true]]);
+});
+
+test('a mark that the user has just changed is not taken back by a connection that has not heard of it', async () => {
+  const { reader, known, clock } = startReader({ isComplete: true });
+  known.set(1, false);
+  await reader.takeFlags(connect({ uids: [1], flags: ['\\Seen'] }), 'INBOX', [1]);
+  const late = connect({ uids: [1] });
+  assert.deepEqual([await reader.mendMarks(late, 'INBOX'), known.get(1)], [false, true]);
+  clock.nowMs = 60_000;
+  assert.deepEqual([await reader.mendMarks(late, 'INBOX'), known.get(1)], [true, false]);
 });
 
 test('new mail is not passed over when another message changes at the same moment', async () => {

@@ -60,6 +60,9 @@ const LINKED_AT_ONCE = 250;
 /** Whoever reads mail waits for no more than these. */
 const CHANGED_AT_ONCE = 100;
 
+/** A provider's other connections may hear late of what the user has just changed over one. */
+const HEARD_MS = 30_000;
+
 export function createMailboxReader(
   { store, publish, now, steadyNow }: Pick<Engine, 'store' | 'publish' | 'now' | 'steadyNow'>,
   accountId: string,
@@ -78,6 +81,8 @@ export function createMailboxReader(
   /** The tabs of a Google Inbox, as they were last read. */
   let tabs: ReadonlyMap<number, GoogleTab> = new Map();
   let tabsReadAtMs = -Infinity;
+  /** When the server last had a read mark or a star from here. */
+  let markedAtMs = -Infinity;
   /** How often in a row the newest headers did not come. */
   let brokenLists = 0;
 
@@ -108,10 +113,37 @@ export function createMailboxReader(
   /** Takes over the flags of some messages, and answers them. The mailbox is open and locked. */
   const takeFlags = (client: ImapFlow, path: string, uids: number[]) =>
     inTurn(path, async () => {
+      markedAtMs = steadyNow();
       const flags = await readFlags(client, uids);
       publish(store.setFlags(refOf(path), flags));
       return flags;
     });
+
+  /**
+   * Mends read marks and stars that are wrong here although the server tells of no change: a notice was lost, or never came.
+   * Two searches find them, which takes far less than a list of all flags. The mailbox is open and locked. Answers whether
+   * that is done, or has to wait until the user rests.
+   */
+  async function mendMarks(client: ImapFlow, path: string): Promise<boolean> {
+    const ref = refOf(path);
+    const uidValidity = String(openMailbox(client).uidValidity);
+    const unread = new Set(await search(client, { seen: false }));
+    const starred = new Set(await search(client, { flagged: true }));
+    const doubtful = [...store.knownUids(ref)]
+      .filter(([uid, { flags }]) => flags.isRead === unread.has(uid) || flags.isStarred !== starred.has(uid))
+      .map(([uid]) => uid);
+    for (let at = 0; at < doubtful.length; at += CHANGED_AT_ONCE) {
+      const isMended = await inTurn(path, async () => {
+        if (steadyNow() - markedAtMs < HEARD_MS || store.progress(ref)?.uidValidity !== uidValidity) return false;
+        // Else its answer may be older than what was changed since the searches.
+        await client.noop();
+        publish(store.setFlags(ref, await readFlags(client, doubtful.slice(at, at + CHANGED_AT_ONCE))));
+        return true;
+      });
+      if (!isMended) return false;
+    }
+    return true;
+  }
 
   /**
    * Answers the newest messages that match, of those that count in the mailbox, once each of them can be listed. The mailbox
@@ -510,6 +542,7 @@ export function createMailboxReader(
   return {
     look,
     takeFlags,
+    mendMarks,
     findMessages,
     fetchNewestHeaders,
     fillBacklog,

@@ -3,6 +3,7 @@ import { chmodSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { afterAll, beforeAll, describe, test } from 'vitest';
 import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { EventOf } from '../../src/engine/events.ts';
@@ -17,6 +18,7 @@ const ACCOUNT = 'acc:alice@harbourline.example';
 const COUNT = 400;
 /** Long before a look is due that nobody has asked for. */
 const SOON_MS = 20_000;
+const DAY_MS = 24 * 60 * 60_000;
 
 let server: MailServer;
 let config: AccountConfig;
@@ -84,6 +86,48 @@ describe('an account', () => {
       return inbox.includes('second starred') && !inbox.includes('first unread');
     });
     await engine.stop();
+  });
+
+  test('mends marks that went wrong without a word from the server, at a start and once a day', async () => {
+    const first = startEngine();
+    await first.add(config);
+    await until('all is here', () => first.states().at(-1)?.state === 'idle');
+    const keys = ['inbox', 'Receipts'];
+    const shown = () => keys.map((key) => second.folder(key));
+    const before = keys.map((key) => first.folder(key));
+    const confuse = ({ store }: typeof first) => {
+      for (const path of ['INBOX', 'Receipts']) {
+        const known = [...store.knownUids({ accountId: ACCOUNT, path })];
+        const wrong = known.map(
+          ([
+            uid,
+            {
+              flags: { isRead, isStarred, isDraft },
+            },
+          ]) => {
+            return [
+              uid,
+              { isRead: uid % 2 ? !isRead : isRead, isStarred: uid % 3 ? isStarred : !isStarred, isDraft },
+            ] as const;
+          },
+        );
+        store.setFlags({ accountId: ACCOUNT, path }, new Map(wrong));
+      }
+    };
+    await first.stop();
+    confuse(first);
+    const second = startEngine(first.db);
+    assert.notDeepEqual(shown(), before);
+    await second.add(config);
+    await until('they are right after a start', () => isDeepStrictEqual(shown(), before));
+    confuse(second);
+    await second.accounts.get(ACCOUNT)!.synchronise();
+    assert.notDeepEqual(shown(), before);
+    second.clock.pass(DAY_MS);
+    await second.accounts.get(ACCOUNT)!.synchronise();
+    await until('they are right after a day', () => isDeepStrictEqual(shown(), before));
+    assert.deepEqual(disagreements(second.db), []);
+    await second.stop();
   });
 
   test('says of new mail alone that it has arrived', async () => {

@@ -35,6 +35,8 @@ const RETRY_MS: Record<ServerFailureKind, [first: number, longest: number]> = {
 const LOOK_MS = { active: MINUTE, inactive: 5 * MINUTE };
 /** A server that needs long for a look is asked less often. */
 const LOOK_SHARE = 20;
+/** How long after each look marks are mended, as long as there are folders whose turn it is. */
+const MEND_MS = 5 * SECOND;
 
 /** What decides how often the server is asked. */
 export interface Pace {
@@ -328,7 +330,11 @@ export function createSession(
       for (const { resolve } of waiting) resolve(seen.isWhole);
       for (const listener of lookListeners) listener();
       // What comes but once says nothing about the looks that follow.
-      await look.wait(pauseAfterLook(pace, now() - startedAt - seen.firstFetchMs));
+      const pauseMs = pauseAfterLook(pace, now() - startedAt - seen.firstFetchMs);
+      const mendUntilMs = steadyNow() + MEND_MS;
+      while (looks.length === 0 && steadyNow() < mendUntilMs && (await reader.mendNext(watching)));
+      returnToInbox();
+      await look.wait(pauseMs);
     }
   }
 
