@@ -315,6 +315,14 @@ for (const provider of ['google', 'microsoft'] as const) {
     const { event_id } = (JSON.parse(listed) as { events: { event_id: string }[] }).events[0]!;
     assert.match(await read('cal_get_event', { event_id }), /Crane/);
     assert.match(await read('cal_meeting_brief', { query: 'crane' }), /Crane/);
+    const event = { subject: 'Lunch', start: `${hour(7)}Z`, end: `${hour(8)}Z` };
+    for (const [tool, args] of [
+      ['cal_create_event', event],
+      ['cal_update_event', { ...event, event_id }],
+      ['cal_delete_event', { event_id }],
+    ] as const) {
+      assert.match(await read(tool, { account_id: `acc:${email}`, ...args }), /can only be read/);
+    }
     settings.mailbox(email).calendars[0]!.events.length = 0;
   });
 }

@@ -78,10 +78,12 @@ export async function findAccount(
   nextId: () => number,
   accountId: AccountId,
 ): Promise<CalendarAccountAnswer> {
-  const listed = await listAccountsFromEngine(port, nextId);
+  const listed = await askForAccounts(port, nextId);
   if (!listed.ok) return listed;
-  const account = listed.accounts.find((one) => one.accountId === accountId);
-  return account ? { ok: true, account } : { ok: false, reason: 'unknown_account' };
+  const account = listed.accounts.map(toWriteAccount).find((one) => one.accountId === accountId);
+  if (account) return { ok: true, account };
+  // Calendars that a mailbox brings along have no account of their own.
+  return { ok: false, reason: listed.mailboxes?.includes(accountId) ? 'provider_read_only' : 'unknown_account' };
 }
 
 /**

@@ -102,9 +102,13 @@ test('the assistant prefers the calendars on this computer, and changes them onl
         return { event: 'calendar_event_result', item: event };
     }
   };
+  const readOnly = { error: 'provider_read_only: this calendar can only be read here' };
   assert.equal((await store.listEvents({}))['source'], 'platform');
+  assert.deepEqual(await store.deleteEvent?.({ account_id: 'ann@one.example', event_id: 'c1' }, 'token'), readOnly);
   // Google's and Microsoft's calendars come with the mailbox.
   mailboxes = ['acc:ann@gmail.com'];
+  const picnic = { account_id: 'acc:ann@gmail.com', subject: 'Picnic', start: since, end: until, all_day: true };
+  assert.deepEqual(await store.createEvent?.(picnic, 'token'), readOnly);
   for (const answer of [await store.listEvents({}), await store.getEvent({ id: 'e' }), await store.meetingBrief({})]) {
     assert.equal(answer['source'], 'local');
   }

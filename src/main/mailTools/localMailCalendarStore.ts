@@ -30,6 +30,8 @@ const USUAL_PERIOD_MS = 30 * 24 * 60 * 60 * 1000;
 
 const refuse = (reason: string) => ({ ok: false, reason }) as const;
 
+const READ_ONLY = 'provider_read_only: this calendar can only be read here';
+
 const HAS_OFFSET = /(?:z|[+-]\d\d:?\d\d)$/i;
 
 /** What an agent names and no event here carries, it would take for written. */
@@ -126,6 +128,9 @@ export class LocalMailCalendarStore implements MailCalendarStore {
   }
 
   async plan(op: AgentCalendarChange, args: ToolArguments): Promise<PlannedChange> {
+    const owners = await this.#owners();
+    // What was read then came from the cloud.
+    if (owners.ok && owners.accountIds.length === 0) return refuse(READ_ONLY);
     const change = isRecord(args['event']) ? args['event'] : args;
     const accountId = [args['account_id'], change['account_id']].find(isFilledText);
     const eventId = eventIdOf(args) ?? eventIdOf(change) ?? '';
@@ -147,7 +152,7 @@ export class LocalMailCalendarStore implements MailCalendarStore {
     const input = { eventId, organizerEmail: whole['organizer_email'], ...whole, ...(kept && { etag: kept.etag }) };
     const wanted = { op, accountId, eventId, request: { event: input, etag: kept?.etag }, intent: '' };
     const made = await commandOfChange(this.#port, this.#nextId, wanted);
-    if (!made.ok) return made;
+    if (!made.ok) return made.reason === 'provider_read_only' ? refuse(READ_ONLY) : made;
     const { command, account } = made;
     const changed = 'event' in command ? (command.event as CalendarEventWire) : undefined;
     const stay = new Set(changed?.attendees.map(({ email }) => email.toLowerCase()));
