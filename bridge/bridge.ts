@@ -119,6 +119,8 @@ export function createBridge(transport: BridgeTransport) {
     pickImportSource: ask(IPC.accountsPickImportSource),
     startImport: ask(IPC.accountsStartImport),
     cancelImport: ask(IPC.accountsCancelImport),
+    /** How many imported messages are hidden with the mailboxes of the Tavren cloud; null where the engine can't say. */
+    importedIntoCloud: ask(IPC.accountsImportedIntoCloud),
     getDisplayNameOverrides: ask(IPC.accountsGetDisplayNameOverrides),
     setDisplayName: ask(IPC.accountsSetDisplayName),
     /** The path of a file that the user dropped or chose. */

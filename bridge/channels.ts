@@ -370,6 +370,7 @@ export const IPC = {
   accountsPickImportSource: 'tavren:accounts:pick-import-source',
   accountsStartImport: 'tavren:accounts:start-import',
   accountsCancelImport: 'tavren:accounts:cancel-import',
+  accountsImportedIntoCloud: 'tavren:accounts:imported-into-cloud',
   accountsGetDisplayNameOverrides: 'tavren:accounts:get-display-name-overrides',
   accountsSetDisplayName: 'tavren:accounts:set-display-name',
 
@@ -547,6 +548,7 @@ interface AccountsCalls {
   [IPC.accountsPickImportSource]: Call<[kind?: 'folder'], ImportSourceSelection | null>;
   [IPC.accountsStartImport]: Call<[accountId: AccountId, sourcePath: string], StartImportResult>;
   [IPC.accountsCancelImport]: Call<[accountId: AccountId], CancelImportResult>;
+  [IPC.accountsImportedIntoCloud]: Call<[], number | null>;
   [IPC.accountsGetDisplayNameOverrides]: Call<[], DisplayNameOverrides>;
   [IPC.accountsSetDisplayName]: Call<[accountId: AccountId, name: string], DisplayNameOverrides>;
 }

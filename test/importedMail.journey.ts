@@ -96,9 +96,17 @@ test('it is hidden with its mailbox and back with it, and nobody else sees it', 
   providers.cloud.signIn.accounts[BEN] = PASSWORD;
   const vips = `localStorage['tavren.classic.vipSenders.${idNow()}']`;
   await application.evaluate(`${vips} = '["bo@two.example"]'`);
-  for (const setting of ['ingestionAutoPopulate', 'engineOAuthRail']) {
+  for (const [setting, section] of [
+    ['ingestionAutoPopulate', 'Tavren'],
+    ['engineOAuthRail', 'Sync engine'],
+  ] as const) {
     await set({ [setting]: false });
     await untilHidden();
+    await application.press('Ctrl+,');
+    await application.untilFocusOn('Appearance');
+    await application.goTo(section, 'ArrowDown');
+    await application.untilShown(`While this is off, ${LETTERS} imported messages`);
+    await application.press('Escape');
     await set({ [setting]: true });
     await untilImported(idNow(), LETTERS);
   }

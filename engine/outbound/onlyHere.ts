@@ -6,6 +6,7 @@ export function readOnlyHere(queue: Database): Omit<EventOf<'only_here'>, 'event
   const count = (rows: string) => queue.prepare<[], number>(`SELECT count(*) FROM ${rows}`).pluck().get()!;
   return {
     imported_messages: count('imported'),
+    imported_into_cloud: count(`imported WHERE account_id LIKE 'platform:%'`),
     waiting_changes: count(`change WHERE status = 'waiting'`),
     drafts: queue
       .prepare<[], LetterName>(

@@ -19,6 +19,8 @@ export interface ImportEnginePort {
   /** Returns at once: an import may take hours. */
   dispatchStartImport(request: { requestId: number; accountId: AccountId; source: string }): void;
   cancelImport(request: { requestId: number; accountId: AccountId }): Promise<CancelImportResult>;
+  /** Null when it does not say. */
+  importedIntoCloud(requestId: number): Promise<number | null>;
 }
 
 export interface ImportEngine extends EngineInventoryPort {
@@ -80,6 +82,10 @@ export function buildImportEnginePort(
       });
       if (answer.event !== 'task_result') return { ok: false, error: unexpectedAnswer(answer) };
       return answer.ok ? { ok: true } : { ok: false, error: failureText(answer.error, 'cancel_import failed') };
+    },
+    async importedIntoCloud(requestId) {
+      const answer = await engine.sendCommand({ command: 'list_only_here', request_id: requestId }).catch(() => null);
+      return answer?.event === 'only_here' ? answer.imported_into_cloud : null;
     },
   };
 }
@@ -143,14 +149,17 @@ export function createMailImport({ canMoveHere, engine, showOpenDialog, isDirect
         return { ok: false, error: failureText(error, 'engine cancel_import dispatch failed') };
       }
     },
+
+    importedIntoCloud: async () => (engine?.available() ? engine.importedIntoCloud(engine.nextRequestId()) : null),
   };
 }
 
 const isFolder = async (path: string) => (await stat(path)).isDirectory();
 
 export function registerMailImportChannels(channels: Channels, ports: MailImportPorts): void {
-  const { pickImportSource, startImport, cancelImport } = createMailImport(ports);
+  const { pickImportSource, startImport, cancelImport, importedIntoCloud } = createMailImport(ports);
   channels.handle(IPC.accountsPickImportSource, (_event, kind) => pickImportSource(kind));
   channels.handle(IPC.accountsStartImport, (_event, accountId, source) => startImport(accountId, source));
   channels.handle(IPC.accountsCancelImport, (_event, accountId) => cancelImport(accountId));
+  channels.handle(IPC.accountsImportedIntoCloud, importedIntoCloud);
 }

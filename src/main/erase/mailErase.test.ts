@@ -40,7 +40,14 @@ function setUp({ outbox = () => [], scheduled = [], roll = () => [], kept = [], 
         return { event: 'scheduled_sends', request_id: 1, sends: scheduled as never };
       }
       const drafts = ['open', 'later', 'waiting', 'closed'].map((id) => letter(id));
-      return { event: 'only_here', request_id: 1, imported_messages: 1200, waiting_changes: 1, drafts };
+      return {
+        event: 'only_here',
+        request_id: 1,
+        imported_messages: 1200,
+        imported_into_cloud: 40,
+        waiting_changes: 1,
+        drafts,
+      };
     },
     stop: () => void deeds.push('stop'),
   };

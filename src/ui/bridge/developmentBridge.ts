@@ -198,6 +198,7 @@ function accountAnswers(): Answers {
     [IPC.accountsPickImportSource]: () => null,
     [IPC.accountsStartImport]: () => ({ accepted: false, error: 'engine unavailable: there is no live engine' }),
     [IPC.accountsCancelImport]: () => ({ ok: false, error: 'engine unavailable' }),
+    [IPC.accountsImportedIntoCloud]: () => null,
     [IPC.accountsMigrationList]: () => ({ ok: false, reason: 'unavailable', detail: 'migration_not_wired' }),
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
   };

@@ -1,6 +1,7 @@
 /** Whether mailboxes that are linked in the Tavren cloud are read by the engine on this computer. */
 import { Switch } from '../design/Choice.tsx';
 import { deviceNoun } from '../deviceNoun.ts';
+import { HiddenImports } from './HiddenImports.tsx';
 import { WriteFailure } from './SettingRow.tsx';
 import { useSettings } from '../settingsStore.ts';
 
@@ -11,7 +12,12 @@ export function EngineSection() {
       <WriteFailure />
       <Switch
         label="Serve Tavren-connected accounts from the local engine (recommended)"
-        hint={`For these accounts the local engine only reads; it never sends. Their mail is stored on ${deviceNoun()}.`}
+        hint={
+          <>
+            For these accounts the local engine only reads; it never sends. Their mail is stored on {deviceNoun()}.
+            <HiddenImports />
+          </>
+        }
         isChecked={settings.engineOAuthRail}
         onChange={(engineOAuthRail) => set({ engineOAuthRail })}
       />

@@ -7,6 +7,7 @@ import { useSettings } from '../settingsStore.ts';
 import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import { useClaudeAccount } from '../assistant/claudeAccount.ts';
+import { HiddenImports } from './HiddenImports.tsx';
 import { SettingGroup, WriteFailure } from './SettingRow.tsx';
 
 /** From the least to the most that happens by itself. */
@@ -77,7 +78,12 @@ function CloudMailboxes() {
   return (
     <Switch
       label="Show Tavren-linked cloud mailboxes"
-      hint="Mailboxes that you linked in the Tavren cloud stand beside the others."
+      hint={
+        <>
+          Mailboxes that you linked in the Tavren cloud stand beside the others.
+          <HiddenImports />
+        </>
+      }
       isChecked={settings.ingestionAutoPopulate}
       onChange={change}
     />
