@@ -5,6 +5,7 @@
 import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import { within } from '../server/imapClient.ts';
+import type { ServerCopy } from '../store/types.ts';
 import { ServerFailure, type AccountSession, type Engine } from '../types.ts';
 import { isAnswer, type Attempts } from './attempts.ts';
 import { createCategoryChanges, type CategoryTask } from './categoryChanges.ts';
@@ -117,6 +118,10 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       if (isOnline) wake(accountId);
       if (!isOnline || refusedOf(accountId).has(messageId)) asker?.tell(DONE);
     }
+  }
+
+  function showArrived(): void {
+    while (arriving.length > 0) takeArrived();
   }
 
   function wakeRuled(): void {
@@ -338,6 +343,9 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       });
     },
 
+    /** Whatever was asked for until now shows when this returns. */
+    showArrived,
+
     /** What the user wanted when the messages lay in these places, and for which nobody waits. It is safe when this returns. */
     addEarlier(changes: NewChange[]): void {
       waiting.add(changes);
@@ -403,10 +411,11 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       for (const { asker } of vain) asker?.tell(DONE);
     },
 
-    wasMovedFrom: (messageId: string, path: string): boolean =>
-      waiting
-        .forMessage(messageId)
-        .some((change) => isMove(change) && change.places.some((place) => place.path === path)),
+    /** Whether a change that waits moves this very copy. Its number may not have been known then. */
+    wasMoved(messageId: string, { path, uid }: ServerCopy): boolean {
+      const isIt = (place: ServerCopy) => place.path === path && (place.uid === uid || place.uid < 0);
+      return waiting.forMessage(messageId).some((change) => isMove(change) && change.places.some(isIt));
+    },
 
     /** Nothing more is to happen to these messages: the user has deleted them for good. */
     abandon(accountId: string, messageIds: string[]): void {
@@ -434,7 +443,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     },
     forgetPlaces: waiting.forgetPlaces,
     stop(): void {
-      while (arriving.length > 0) takeArrived();
+      showArrived();
       isStopped = true;
       cancelWake();
     },

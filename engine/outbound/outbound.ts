@@ -79,7 +79,7 @@ export function createOutbound(engine: Engine) {
   const changesTried = (accountId: string) =>
     Promise.race([lanes.get(accountId)?.changes.start(), sleep(CHANGES_FIRST_MS, undefined, { ref: false })]);
   const folders = createFolderChanges({ engine, returns: changes, changesTried });
-  const trash = createTrash({ engine, wasMovedFrom: changes.wasMovedFrom, abandonChanges: changes.abandon });
+  const trash = createTrash({ engine, wasMoved: changes.wasMoved, abandonChanges: changes.abandon });
   const snoozes = createSnoozes(engine, (accountId, awake) => {
     const tasks = awake.map(({ messageId, places }) => {
       const task = move(messageId, 'inbox', { custom: SNOOZED_PREFIX });
@@ -167,7 +167,7 @@ export function createOutbound(engine: Engine) {
       void workOn(accountId);
     }
     if ((task.op === 'move' && task.to === 'trash') || (task.op === 'add_label' && task.label === 'trash')) {
-      trash.noteBinned(accountId, task.message_id);
+      trash.noteBinned(task.message_id);
     }
     return changes.add(accountId, task);
   }
@@ -177,6 +177,7 @@ export function createOutbound(engine: Engine) {
     if (!session) return refuse('offline: this account is not running');
     const path = 'key' in task ? task.key : 'parent' in task ? task.parent : undefined;
     if (path !== undefined && isLocalPath(path)) return refuse('refused: the folder of imported mail stays as it is');
+    changes.showArrived();
     // What the user sees in a folder should be what the server has there.
     const tried = changesTried(accountId);
     if (task.op === 'empty_trash') {

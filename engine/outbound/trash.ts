@@ -1,126 +1,145 @@
 /**
- * Empties the Trash: what the user sees in it is deleted, and nothing else. A message that a waiting change takes out of it
- * stays on the server, and one that could not come into it yet is deleted where it lies, or a full mailbox stayed full.
+ * Empties the Trash: what the user sees in it when he says yes is deleted, and nothing else. What he, a rule or another
+ * device puts there afterwards stays, and so does what a waiting change takes out of it. A message that could not come into
+ * it yet is deleted where it lies, or a full mailbox stayed full.
  */
 import { areGoogleLabels } from '../../src/engine/mail.ts';
-import { deleteMessages, emptyMailbox, search, toSequenceSet } from '../server/mailboxCommands.ts';
+import { deleteMessages, purge, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import { openMailbox } from '../server/imapClient.ts';
+import type { ServerCopy } from '../store/types.ts';
 import type { AccountSession, Engine } from '../types.ts';
 import { isAnswer } from './attempts.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
-interface Coming {
+interface Copy extends ServerCopy {
   messageId: string;
+}
+
+/** What the user has said yes to. */
+interface Emptying {
+  accountId: string;
   path: string;
-  uidValidity: string | null;
-  uid: number;
+  /** The numbers that each message has in the Trash. Below zero where it is still on its way there. */
+  chosen: Map<string, Pick<ServerCopy, 'uid' | 'uidValidity'>[]>;
+  /** Whether all that the server had there was to be seen. */
+  isWhole: boolean;
 }
 
 export interface TrashPorts {
   engine: Pick<Engine, 'store' | 'database' | 'publish'>;
-  /** Whether the user saw a message in a folder when he moved it from there. Since then he may have filed it elsewhere. */
-  wasMovedFrom(messageId: string, path: string): boolean;
+  /** Whether the user saw this copy of a message when he moved it. Since then he may have filed it elsewhere. */
+  wasMoved(messageId: string, copy: ServerCopy): boolean;
   /** Nothing more is to happen to these messages. */
   abandonChanges(accountId: string, messageIds: string[]): void;
 }
 
+const COLUMNS = 'message_id AS messageId, path, uid_validity AS uidValidity, uid';
 const SHOWS_THERE = `EXISTS (SELECT 1 FROM wished_copy AS wished
   WHERE wished.message_row = known_copy.message_row AND wished.mailbox_id = known_copy.mailbox_id)`;
 
-export function createTrash({ engine: { store, database, publish }, wasMovedFrom, abandonChanges }: TrashPorts) {
-  const seen = database
-    .prepare<[string, string], string>(
-      `SELECT DISTINCT message_id FROM copy JOIN mailbox USING (mailbox_id) JOIN message ON row_id = message_row
-       WHERE mailbox.account_id = ? AND path = ?`,
-    )
-    .pluck();
-  const coming = database.prepare<[string, string], Coming>(
-    `SELECT message_id AS messageId, path, uid_validity AS uidValidity, uid
-     FROM known_copy JOIN mailbox USING (mailbox_id) JOIN message ON row_id = message_row
+export function createTrash({ engine: { store, database, publish }, wasMoved, abandonChanges }: TrashPorts) {
+  const copiesFrom = (table: 'copy' | 'known_copy') =>
+    database.prepare<[accountId: string, path: string], Copy>(
+      `SELECT ${COLUMNS} FROM ${table} JOIN mailbox USING (mailbox_id) JOIN message ON row_id = message_row
+       WHERE mailbox.account_id = ? AND path = ? AND local_folder IS NULL`,
+    );
+  const seen = copiesFrom('copy');
+  const known = copiesFrom('known_copy');
+  const coming = database.prepare<[accountId: string, path: string], Copy>(
+    `SELECT ${COLUMNS} FROM known_copy JOIN mailbox USING (mailbox_id) JOIN message ON row_id = message_row
      WHERE NOT ${SHOWS_THERE} AND message_row IN (
        SELECT message_row FROM wished_copy JOIN mailbox USING (mailbox_id) WHERE account_id = ? AND path = ?)`,
   );
 
-  /** What is being emptied, with the messages that were thrown away after the user had asked for it. */
-  const underWay = new Set<{ accountId: string; later: Set<string> }>();
+  const underWay = new Set<Emptying>();
 
-  /** Answers whether all of them are gone. */
-  async function deleteComing(session: AccountSession, trash: string, later: Set<string>): Promise<boolean> {
-    const accountId = session.config.account_id;
-    const stillComing = () => coming.all(accountId, trash).filter(({ messageId }) => !later.has(messageId));
-    const all = stillComing();
+  /** The chosen messages, under the numbers that the server knows them by. One that was on its way may have come. */
+  function chosenThere({ accountId, path, chosen }: Emptying): Copy[] {
+    const elsewhere = new Set(store.shownElsewhere({ accountId, path }));
+    const isChosen = ({ messageId, uid, uidValidity }: Copy) =>
+      chosen.get(messageId)?.some((one) => one.uid < 0 || (one.uid === uid && one.uidValidity === uidValidity));
+    return known.all(accountId, path).filter((copy) => copy.uid > 0 && !elsewhere.has(copy.uid) && isChosen(copy));
+  }
+
+  /** Answers the messages that were there, and whether it holds no others. */
+  async function deleteThere(session: AccountSession, emptying: Emptying) {
+    const { accountId, path, chosen } = emptying;
+    const there = new Set(chosenThere(emptying).map(({ messageId }) => messageId));
+    // The server may have moved it without an answer, or without telling its number.
+    if ([...chosen.keys()].some((messageId) => !there.has(messageId))) await session.synchronise(path);
+    return session.withImap(async (client) => {
+      const uidValidity = String(openMailbox(client).uidValidity);
+      const copies = chosenThere(emptying).filter((copy) => copy.uidValidity === uidValidity);
+      const uids = copies.map(({ uid }) => uid);
+      const { gone, isEmpty } = await purge(client, uids);
+      publish(store.removeCopies({ accountId, path }, uids));
+      return { deleted: copies.filter(({ uid }) => gone.has(uid)).map(({ messageId }) => messageId), isEmpty };
+    }, path);
+  }
+
+  /** Deletes the chosen messages in the folders that they could not leave yet, and answers them. */
+  async function deleteComing(session: AccountSession, { accountId, path: trash, chosen }: Emptying) {
     // At Google only the Trash deletes a message. Elsewhere it would lose a label and come back.
-    if (areGoogleLabels(store.folders(accountId))) return all.length === 0;
-    for (const path of new Set(all.map((copy) => copy.path))) {
-      const copies = all.filter((copy) => copy.path === path && copy.uid > 0 && wasMovedFrom(copy.messageId, path));
-      if (copies.length === 0) continue;
+    if (areGoogleLabels(store.folders(accountId))) return [];
+    const all = coming.all(accountId, trash).filter((copy) => chosen.has(copy.messageId) && copy.uid > 0);
+    const deleted: string[] = [];
+    for (const [path, there] of Map.groupBy(all, (copy) => copy.path)) {
+      const moved = there.filter((copy) => wasMoved(copy.messageId, copy));
+      if (moved.length === 0) continue;
       try {
         await session.withImap(async (client) => {
           const uidValidity = String(openMailbox(client).uidValidity);
-          const numbers = copies.filter((copy) => copy.uidValidity === uidValidity).map(({ uid }) => uid);
-          const uids = numbers.length > 0 ? await search(client, { uid: toSequenceSet(numbers) }) : [];
-          if (uids.length === 0) return;
-          await deleteMessages(client, uids);
+          const copies = moved.filter((copy) => copy.uidValidity === uidValidity);
+          if (copies.length === 0) return;
+          const uids = copies.map(({ uid }) => uid);
+          const present = await search(client, { uid: toSequenceSet(uids) });
+          if (present.length > 0) await deleteMessages(client, present);
           publish(store.removeCopies({ accountId, path }, uids));
-          const deleted = copies.filter(({ uid }) => uids.includes(uid)).map(({ messageId }) => messageId);
-          abandonChanges(
-            accountId,
-            deleted.filter((messageId) => store.copies(messageId).length === 0),
-          );
+          deleted.push(...copies.filter(({ uid }) => present.includes(uid)).map(({ messageId }) => messageId));
         }, path);
       } catch (error) {
         if (!isAnswer(error)) throw error;
       }
     }
-    return stillComing().length === 0;
+    return deleted;
   }
 
-  async function empty(session: AccountSession, later: Set<string>): Promise<Verdict> {
-    const accountId = session.config.account_id;
-    const path = await session.pathOfRole('trash');
-    const binnedLater = () => [...later].flatMap(store.copies).filter((copy) => copy.path === path);
-    const staying = () => [...store.shownElsewhere({ accountId, path }), ...binnedLater().map(({ uid }) => uid)];
-    const isNumbered = () => staying().every((uid) => uid > 0);
-    if (!isNumbered()) await session.synchronise(path);
-    const isEmptied = await session.withImap(async (client) => {
-      // What has no number cannot be spared.
-      if (!isNumbered()) return false;
-      const spared = staying();
-      const messageIds = seen.all(accountId, path);
-      const last = await emptyMailbox(client, spared);
-      const known = [...store.knownUids({ accountId, path }).keys()];
-      publish(
-        store.removeCopies(
-          { accountId, path },
-          known.filter((uid) => uid <= last && !spared.includes(uid)),
-        ),
-      );
-      abandonChanges(
-        accountId,
-        messageIds.filter((messageId) => store.copies(messageId).length === 0),
-      );
-      return true;
-    }, path);
-    if (!isEmptied) return refuse('temporarily unavailable: a message is still on its way out of the Trash');
-    if (await deleteComing(session, path, later)) return DONE;
-    return refuse('temporarily unavailable: some messages are still on their way to the Trash and were not deleted');
+  async function empty(session: AccountSession, emptying: Emptying): Promise<Verdict> {
+    const { accountId, path, chosen, isWhole } = emptying;
+    const { deleted, isEmpty } = await deleteThere(session, emptying);
+    const gone = new Set([...deleted, ...(await deleteComing(session, emptying))]);
+    abandonChanges(
+      accountId,
+      [...gone].filter((messageId) => store.copies(messageId).length === 0),
+    );
+    if (seen.all(accountId, path).some(({ messageId }) => chosen.has(messageId) && !gone.has(messageId))) {
+      return refuse('temporarily unavailable: some messages are still on their way to the Trash and were not deleted');
+    }
+    if (isWhole || isEmpty) return DONE;
+    return refuse('temporarily unavailable: some messages in the Trash were not on this device yet and were not deleted');
   }
 
   return {
-    /** Begins once `changesTried` settles. What is thrown away from now on stays in the Trash. */
+    /** Begins once `changesTried` settles, with what shows in the Trash now. */
     async empty(session: AccountSession, changesTried: Promise<unknown>): Promise<Verdict> {
-      const emptying = { accountId: session.config.account_id, later: new Set<string>() };
+      const accountId = session.config.account_id;
+      const path = store.folders(accountId).find(({ key }) => key === 'trash')?.path;
+      if (path === undefined) return DONE;
+      const chosen = Map.groupBy(seen.all(accountId, path), ({ messageId }) => messageId);
+      const isWhole = store.progress({ accountId, path })?.isComplete === true;
+      const emptying = { accountId, path, chosen, isWhole };
       underWay.add(emptying);
       try {
         await changesTried;
-        return await empty(session, emptying.later);
+        return await empty(session, emptying);
       } finally {
         underWay.delete(emptying);
       }
     },
 
-    noteBinned(accountId: string, messageId: string): void {
-      for (const emptying of underWay) if (emptying.accountId === accountId) emptying.later.add(messageId);
+    /** The user throws it away, after his yes to all that was there before. */
+    noteBinned(messageId: string): void {
+      for (const { chosen } of underWay) chosen.delete(messageId);
     },
   };
 }

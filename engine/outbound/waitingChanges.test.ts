@@ -336,15 +336,17 @@ test('emptying the Trash spares what the user sees elsewhere, though the server 
   assert.deepEqual(names.map(trial.inStore, trial), left);
 });
 
-test.each(SERVERS)('on $server what is thrown away after the Trash was to be emptied stays in it', async (one) => {
+test.each(SERVERS)('on $server what comes into the Trash after the user had it emptied stays in it', async (one) => {
   const relay = await beginWithRelay(one.capability);
-  const [old, starred, late] = [
-    await trial.receive('Old'),
-    await trial.receive('Starred'),
-    await trial.receive('Late'),
-  ];
-  assert.deepEqual(await trial.run(move(old, 'trash')), done);
+  const names = ['Old', 'Starred', 'Late', 'Back again', 'Phone'];
+  const ids = new Map<string, string>();
+  for (const name of names) ids.set(name, await trial.receive(name));
+  const put = (name: string, folder: 'inbox' | 'trash') => trial.run(move(ids.get(name)!, folder));
+  for (const name of ['Old', 'Back again']) assert.deepEqual(await put(name, 'trash'), done);
   await trial.look();
+  const conditions = { subject_contains: ['Ruled'] };
+  const rule = { name: '', enabled: true, position: 0, conditions, actions: { move_to_folder: 'Trash' } };
+  await trial.engine.ask({ command: 'upsert_local_rule', account_id: trial.accountId, rule });
   let goOn = () => {};
   const held = new Promise<void>((resolve) => (goOn = resolve));
   let isHeld = false;
@@ -353,15 +355,52 @@ test.each(SERVERS)('on $server what is thrown away after the Trash was to be emp
     isHeld = true;
     return { comesAfter: held };
   };
-  const changes = [trial.run(setStarred(starred, true))];
+  const changes = [trial.run(setStarred(ids.get('Starred')!, true))];
   await until('the server is busy', () => isHeld);
-  changes.push(trial.run({ op: 'empty_trash' }), trial.run(move(late, 'trash')));
-  await until('it shows in the Trash', () => trial.inStore('Late') === '["trash"]');
+  changes.push(trial.run({ op: 'empty_trash' }), put('Late', 'trash'));
+  changes.push(put('Back again', 'inbox'), put('Back again', 'trash'));
+  await trial.moveElsewhere('Phone', 'INBOX', 'Trash');
+  await trial.server.deliver('alice', 'From: Bob <bob@two.test>\nSubject: Ruled\n\nHello\n');
+  void trial.look();
+  for (const name of ['Late', 'Ruled']) await until(`${name} shows there`, () => trial.inStore(name) === '["trash"]');
   goOn();
-  assert.deepEqual(await Promise.all(changes), [done, done, done]);
-  await untilOnServer('Late', { Trash: '' });
-  assert.deepEqual(await trial.onServer('Old'), {});
-  assert.equal(trial.inStore('Late'), '["trash"]');
+  assert.deepEqual(await Promise.all(changes), [done, done, done, done, done]);
+  for (const name of ['Late', 'Back again', 'Phone', 'Ruled']) {
+    await untilOnServer(name, { Trash: '' });
+    await until(`${name} shows there`, () => trial.inStore(name) === '["trash"]');
+  }
+  assert.deepEqual([await trial.onServer('Old'), trial.inStore('Old')], [{}, '']);
+});
+
+test.each(SERVERS)('on $server a letter whose way to the Trash was cut off is deleted with the others', async (one) => {
+  const relay = await beginWithRelay(one.capability);
+  for (const fate of ['do, and lose the answer', 'lose'] as const) {
+    const id = await trial.receive(fate);
+    await trial.look();
+    // The line stays bad for this one.
+    relay.decide = (command) => (/^UID (MOVE|COPY)/.test(command) ? fate : undefined);
+    assert.deepEqual(await trial.run(move(id, 'trash')), done);
+    assert.equal(trial.inStore(fate), '["trash"]');
+    assert.deepEqual(await trial.run({ op: 'empty_trash' }), done);
+    assert.deepEqual([await trial.onServer(fate), trial.inStore(fate)], [{}, '']);
+    relay.decide = () => undefined;
+    await trial.look();
+    assert.deepEqual([await trial.onServer(fate), trial.inStore(fate), failures()], [{}, '', []]);
+  }
+});
+
+test('a Trash that nobody could see here yet is not emptied, and the user hears of it', async () => {
+  const relay = await beginWithRelay();
+  await trial.receive('Unseen');
+  await trial.engine.stop();
+  for (const end of ['', '-wal', '-shm']) rmSync(join(trial.folder, `mail.sqlite${end}`), { force: true });
+  await trial.moveElsewhere('Unseen', 'INBOX', 'Trash');
+  relay.decide = (command) => (/^(SELECT|EXAMINE) "?Trash/.test(command) ? { refusal: '[INUSE] Busy' } : undefined);
+  await trial.start({ imap: { port: relay.port } });
+  await trial.look().catch(() => {});
+  relay.decide = () => undefined;
+  assert.match(String((await trial.run({ op: 'empty_trash' })).error), /not on this device yet/);
+  assert.deepEqual(await trial.onServer('Unseen'), { Trash: '' });
 });
 
 test('emptying the Trash spares what was thrown away here and filed on another device since', async () => {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import { folderKey } from '../../src/engine/mail.ts';
-import { addLabel, archive, move, removeLabel, snooze, type MessageTask } from '../../src/engine/tasks.ts';
+import { addLabel, archive, move, removeLabel, setStarred, snooze, type MessageTask } from '../../src/engine/tasks.ts';
 import { parseAll } from '../mime/parsers.ts';
 import { createMailStore } from '../store/mailStore.ts';
 import { openKeyed } from '../store/open.ts';
@@ -265,6 +265,35 @@ test('an emptied Trash says that a message could not come into it yet, which the
     assert.ok(onServer('bill').includes('Work'));
     relay.decide = () => undefined;
     await engine.afterRests('it is binned there', () => onServer('bill').join() === '[Gmail]/Trash');
+  } finally {
+    await relay.close();
+  }
+});
+
+test('at Google an emptied Trash loses what was seen in it, wherever its move stands, and nothing that came later', async () => {
+  const relay = await startCommandRelay(server);
+  try {
+    for (const subject of ['seen', 'lost', 'phone', 'starred']) await deliver(subject, { labels: ['\\Inbox', 'Work'] });
+    await start(relay.port);
+    const bin = (id: string) => move(id, 'trash', 'inbox');
+    await run('seen', bin);
+    relay.decide = (command) => (/^UID MOVE/.test(command) ? 'do, and lose the answer' : undefined);
+    await run('lost', bin);
+    let goOn = () => {};
+    const held = new Promise<void>((resolve) => (goOn = resolve));
+    let isHeld = false;
+    relay.decide = (command) => (command.startsWith('UID STORE') ? ((isHeld = true), { comesAfter: held }) : undefined);
+    const starring = run('starred', (id) => setStarred(id, true));
+    await until('the server is busy', () => isHeld);
+    const emptying = engine.ask({ command: 'execute_task', account_id: accountId, task: { op: 'empty_trash' } });
+    await headers();
+    server.mailbox('ada').addLabels(found('phone'), ['\\Trash']);
+    goOn();
+    await starring;
+    const { ok, error } = (await emptying) as EventOf<'task_result'>;
+    assert.deepEqual([ok, error], [true, null]);
+    assert.deepEqual([found('seen'), found('lost'), onServer('phone')], [undefined, undefined, ['[Gmail]/Trash']]);
+    await untilListed('phone: trash', 'starred: inbox,Work');
   } finally {
     await relay.close();
   }

@@ -88,21 +88,24 @@ export async function deleteMessages(client: ImapFlow, uids: number[]): Promise<
 }
 
 /**
- * Deletes all that lies in the open mailbox, except for a few: also what is marked as deleted, and what the store does not
- * know. What arrives meanwhile stays: the answer is the last number that was there.
+ * Deletes these messages of the open mailbox for good, with what anyone has marked as deleted there: that shows nowhere any
+ * more, and only takes room. Answers which are gone, and whether that was all.
  */
-export async function emptyMailbox(client: ImapFlow, spared: number[]): Promise<number> {
-  const uids = await ask(client, () => client.search({ all: true }, BY_UID));
-  const last = uids.at(-1);
-  if (last === undefined) return 0;
-  const ranges: string[] = [];
-  let first = uids[0]!;
-  for (const next of [...spared.filter((uid) => uid >= first && uid <= last).toSorted((a, b) => a - b), last + 1]) {
-    if (next > first) ranges.push(`${first}:${next - 1}`);
-    first = next + 1;
-  }
-  if (ranges.length > 0) await ask(client, () => client.messageDelete(ranges.join(), BY_UID));
-  return last;
+export async function purge(client: ImapFlow, uids: number[]): Promise<{ gone: Set<number>; isEmpty: boolean }> {
+  const marked = await ask(client, () => client.search({ deleted: true }, BY_UID));
+  const present = await ask(client, () => client.search({ all: true }, BY_UID));
+  const wanted = new Set([...uids, ...marked]);
+  const gone = new Set(present.filter((uid) => wanted.has(uid)));
+  // A range may span numbers that no message has: they are never given again.
+  const ranges: [first: number, last: number][] = [];
+  present.forEach((uid, index) => {
+    if (!gone.has(uid)) return;
+    if (gone.has(present[index - 1]!)) ranges.at(-1)![1] = uid;
+    else ranges.push([uid, uid]);
+  });
+  const set = ranges.map(([first, last]) => `${first}:${last}`).join();
+  if (set) await ask(client, () => client.messageDelete(set, BY_UID));
+  return { gone, isEmpty: gone.size === present.length };
 }
 
 /** Closing expunges what anyone has marked as deleted, unless the mailbox was opened for reading only. */
