@@ -452,6 +452,8 @@ test('folders are made, renamed and deleted, and their mail is in the Trash then
 
 test('the command bar empties the Trash of the mailbox that it names', async () => {
   await put(...NAMES.map((mailbox) => ({ subject: `Rope of ${mailbox}`, mailbox, folder: 'Trash' })));
+  // What has not come here yet would stay.
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
   await application.press('Ctrl+K');
   await untilFocusIn('[aria-label="Command bar"] input');
   await application.type('empty trash');

@@ -277,7 +277,7 @@ test('at Google an emptied Trash loses what was seen in it, wherever its move st
     await start(relay.port);
     const bin = (id: string) => move(id, 'trash', 'inbox');
     await run('seen', bin);
-    relay.decide = (command) => (/^UID MOVE/.test(command) ? 'do, and lose the answer' : undefined);
+    relay.decide = (command) => (command.startsWith('UID MOVE') ? 'do, and lose the answer' : undefined);
     await run('lost', bin);
     let goOn = () => {};
     const held = new Promise<void>((resolve) => (goOn = resolve));
