@@ -417,9 +417,15 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       return waiting.forMessage(messageId).some((change) => isMove(change) && change.places.some(isIt));
     },
 
-    /** Nothing more is to happen to these messages: the user has deleted them for good. */
+    /**
+     * The user has deleted these messages for good, and nothing more is to happen to them. One that he had sent to himself
+     * is still among sent mail, and must not follow the other.
+     */
     abandon(accountId: string, messageIds: string[]): void {
-      const vain = messageIds.flatMap(waiting.forMessage);
+      const vain = messageIds.flatMap((messageId) => {
+        const changes = waiting.forMessage(messageId);
+        return store.copies(messageId).length === 0 ? changes : changes.filter(isMove);
+      });
       if (vain.length === 0) return;
       // Whoever wanted it out of the Trash at the last moment has to hear that it is gone.
       const rescues = new Set(messageIds.map((messageId) => waiting.forMessage(messageId).findLast(isMove)));

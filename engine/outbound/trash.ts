@@ -29,7 +29,7 @@ export interface TrashPorts {
   engine: Pick<Engine, 'store' | 'database' | 'publish'>;
   /** Whether the user saw this copy of a message when he moved it. Since then he may have filed it elsewhere. */
   wasMoved(messageId: string, copy: ServerCopy): boolean;
-  /** Nothing more is to happen to these messages. */
+  /** These are deleted, and nothing that waits is to happen to them. */
   abandonChanges(accountId: string, messageIds: string[]): void;
 }
 
@@ -108,15 +108,14 @@ export function createTrash({ engine: { store, database, publish }, wasMoved, ab
     const { accountId, path, chosen, isWhole } = emptying;
     const { deleted, isEmpty } = await deleteThere(session, emptying);
     const gone = new Set([...deleted, ...(await deleteComing(session, emptying))]);
-    abandonChanges(
-      accountId,
-      [...gone].filter((messageId) => store.copies(messageId).length === 0),
-    );
+    abandonChanges(accountId, [...gone]);
     if (seen.all(accountId, path).some(({ messageId }) => chosen.has(messageId) && !gone.has(messageId))) {
       return refuse('temporarily unavailable: some messages are still on their way to the Trash and were not deleted');
     }
     if (isWhole || isEmpty) return DONE;
-    return refuse('temporarily unavailable: some messages in the Trash were not on this device yet and were not deleted');
+    return refuse(
+      'temporarily unavailable: some messages in the Trash were not on this device yet and were not deleted',
+    );
   }
 
   return {

@@ -246,7 +246,11 @@ test.each([
 ])('on $server the Trash is emptied of what the user sees in it, and of nothing else', async (one) => {
   const relay = await beginWithRelay(one.capability);
   const ids = new Map<string, string>();
-  for (const subject of ['Rescued', 'Rubbish', 'Late', 'Kept']) ids.set(subject, await trial.receive(subject));
+  for (const subject of ['Rescued', 'Rubbish', 'Late', 'Kept', 'To myself']) {
+    ids.set(subject, await trial.receive(subject));
+  }
+  await trial.inMailbox('INBOX', () => trial.imap.messageCopy('5', 'Sent'));
+  await trial.look();
   const put = async (subject: string, folder: 'inbox' | 'trash') =>
     assert.deepEqual(await trial.run(move(ids.get(subject)!, folder)), done);
   await put('Rescued', 'trash');
@@ -254,14 +258,16 @@ test.each([
   relay.decide = (command) => (/^UID (MOVE|COPY)/.test(command) ? { refusal: one.refusal } : undefined);
   await put('Rescued', 'inbox');
   await put('Late', 'trash');
+  await put('To myself', 'trash');
   assert.deepEqual(await trial.run({ op: 'empty_trash' }), done);
   const shown = () => [...ids.keys()].map(trial.inStore.bind(trial));
-  assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]']);
+  assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]', '["sent"]']);
   relay.decide = () => undefined;
   await untilOnServer('Rescued', { INBOX: '' });
   for (const subject of ['Rubbish', 'Late']) await untilOnServer(subject, {});
   await untilOnServer('Kept', { INBOX: '' });
-  assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]']);
+  await untilOnServer('To myself', { Sent: '' });
+  assert.deepEqual(shown(), ['["inbox"]', '', '', '["inbox"]', '["sent"]']);
 });
 
 test('an older version of a draft leaves the server, also when the line breaks between its mark and its end', async () => {
