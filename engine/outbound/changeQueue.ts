@@ -2,6 +2,7 @@
  * Changes to messages, in the order in which the user or a rule made them. Each shows at once, whatever the server says
  * meanwhile, and waits here, across restarts, until the server has done it. With a connection it is answered then.
  */
+import { firstToLeave } from '../../src/engine/leaving.ts';
 import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
 import { within } from '../server/imapClient.ts';
@@ -411,10 +412,18 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       for (const { asker } of vain) asker?.tell(DONE);
     },
 
-    /** Whether a change that waits moves this very copy. Its number may not have been known then. */
-    wasMoved(messageId: string, { path, uid }: ServerCopy): boolean {
-      const isIt = (place: ServerCopy) => place.path === path && (place.uid === uid || place.uid < 0);
-      return waiting.forMessage(messageId).some((change) => isMove(change) && change.places.some(isIt));
+    /** Whether a change that waits takes this very copy out of its folder. Its number may not have been known then. */
+    wasMoved(accountId: string, messageId: string, copy: ServerCopy): boolean {
+      const keys = new Map(store.folders(accountId).map(({ path, key }) => [path, key]));
+      const keyOf = ({ path }: ServerCopy) => keys.get(path) ?? path;
+      return waiting.forMessage(messageId).some((change) => {
+        if (!isMove(change)) return false;
+        const { task, places } = change;
+        const from = task.op === 'move' && task.from !== undefined ? folderKey(task.from) : undefined;
+        const left = places.find((place) => keyOf(place) === from) ?? firstToLeave(places, keyOf);
+        const isIt = ({ path, uid }: ServerCopy) => path === copy.path && (uid === copy.uid || uid < 0);
+        return left?.path === copy.path && places.some(isIt);
+      });
     },
 
     /**

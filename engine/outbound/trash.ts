@@ -28,7 +28,7 @@ interface Emptying {
 export interface TrashPorts {
   engine: Pick<Engine, 'store' | 'database' | 'publish'>;
   /** Whether the user saw this copy of a message when he moved it. Since then he may have filed it elsewhere. */
-  wasMoved(messageId: string, copy: ServerCopy): boolean;
+  wasMoved(accountId: string, messageId: string, copy: ServerCopy): boolean;
   /** These are deleted, and nothing that waits is to happen to them. */
   abandonChanges(accountId: string, messageIds: string[]): void;
 }
@@ -84,7 +84,7 @@ export function createTrash({ engine: { store, database, publish }, wasMoved, ab
     const all = coming.all(accountId, trash).filter((copy) => chosen.has(copy.messageId) && copy.uid > 0);
     const deleted: string[] = [];
     for (const [path, there] of Map.groupBy(all, (copy) => copy.path)) {
-      const moved = there.filter((copy) => wasMoved(copy.messageId, copy));
+      const moved = there.filter((copy) => wasMoved(accountId, copy.messageId, copy));
       if (moved.length === 0) continue;
       try {
         await session.withImap(async (client) => {

@@ -412,15 +412,19 @@ test('a Trash that nobody could see here yet is not emptied, and the user hears 
 test('emptying the Trash spares what was thrown away here and filed on another device since', async () => {
   const relay = await beginWithRelay();
   await trial.imap.mailboxCreate('Work').catch(() => {});
-  const id = await trial.receive('Filed');
+  const ids = [await trial.receive('Filed'), await trial.receive('To myself')];
+  await trial.inMailbox('INBOX', () => trial.imap.messageCopy('2', 'Sent'));
+  await trial.look();
   relay.decide = (command) => (command.startsWith('UID MOVE') ? { refusal: '[INUSE] Somebody is at it' } : undefined);
-  assert.deepEqual(await trial.run(move(id, 'trash')), done);
+  for (const id of ids) assert.deepEqual(await trial.run(move(id, 'trash')), done);
+  await trial.inMailbox('INBOX', () => trial.imap.messageDelete('2'));
   await trial.moveElsewhere('Filed', 'INBOX', 'Work');
   await trial.look();
   assert.equal((await trial.run({ op: 'empty_trash' })).ok, false);
   relay.decide = () => undefined;
   await trial.engine.afterRests('it shows there', () => trial.inStore('Filed') === '[{"custom":"Work"}]');
-  assert.deepEqual(await trial.onServer('Filed'), { Work: '' });
+  await trial.engine.afterRests('it is still sent', () => trial.inStore('To myself') === '["sent"]');
+  assert.deepEqual([await trial.onServer('Filed'), await trial.onServer('To myself')], [{ Work: '' }, { Sent: '' }]);
 });
 
 test('a draft whose deletion was cut off in the middle leaves nothing on the server', async () => {
