@@ -110,12 +110,10 @@ export function createTrash({ engine: { store, database, publish }, wasMoved, ab
     const gone = new Set([...deleted, ...(await deleteComing(session, emptying))]);
     abandonChanges(accountId, [...gone]);
     if (seen.all(accountId, path).some(({ messageId }) => chosen.has(messageId) && !gone.has(messageId))) {
-      return refuse('temporarily unavailable: some messages are still on their way to the Trash and were not deleted');
+      return refuse('refused: some messages are still on their way to the Trash and were not deleted');
     }
     if (isWhole || isEmpty) return DONE;
-    return refuse(
-      'temporarily unavailable: some messages in the Trash were not on this device yet and were not deleted',
-    );
+    return refuse('refused: some messages in the Trash were not on this device yet and were not deleted');
   }
 
   return {
