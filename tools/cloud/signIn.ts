@@ -36,7 +36,7 @@ export function createSignIn({ origin, behaviour, secret, secrets }: Frame) {
   const grantTo = (deviceIdHash: string) => {
     const refresh_token = secret('refresh');
     grants.set(refresh_token, { deviceIdHash, isUsed: false });
-    const access_token = newSession(Object.keys(accounts)[0]!, 'device');
+    const access_token = newSession(Object.keys(accounts)[0]!);
     return inEnvelope({ access_token, refresh_token, token_type: 'Bearer', expires_in: behaviour.tokenSeconds });
   };
 

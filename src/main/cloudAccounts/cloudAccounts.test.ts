@@ -296,7 +296,8 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   world.cloud = { ok: false, reason: 'http', detail: 'http_503' };
   sign(tokenOf('bo'));
   const hidden = ['owner left', 'removed platform:3'];
-  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [{ windows: hidden, engine: [] }, false]);
+  const bo = { windows: hidden, engine: ['remove platform:2'] };
+  assert.deepEqual([await told(), accounts.isOwned('platform:3')], [bo, false]);
   sign(null, false);
   await told();
   for (const after of [accounts, run(profile).accounts]) {
@@ -306,7 +307,7 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   await told();
   world.cloud = list;
   accounts.refresh();
-  assert.deepEqual([(await told()).engine, accounts.isOwned('platform:3')], [['remove platform:2'], true]);
+  assert.deepEqual([(await told()).engine, accounts.isOwned('platform:3')], [[], true]);
 });
 
 test('settings that cannot be read hide nothing, take nothing from the engine and bring nothing new there', async () => {

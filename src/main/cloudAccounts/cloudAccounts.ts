@@ -174,14 +174,18 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const shown = () =>
     gate.platformVisible && !areOfOthers() ? rows().filter((row) => !isExcluded(row.account_id)) : [];
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
-  /** The cloud may be long in listing the mailboxes of whoever has just signed in, or fail to. */
-  function hideThoseOfOthers(): void {
+  /**
+   * The cloud may be long in listing the mailboxes of whoever has just signed in, or fail to. Until then neither they nor
+   * their agents may read the mail of somebody else.
+   */
+  function giveUpThoseOfOthers(): void {
     latestRead = undefined;
     for (const { account_id } of rows()) {
       publish({ event: 'account_state', account_id, state: { state: 'removed' } });
     }
     // Windows then ask for the list, and tell why it is not there.
     broadcastAccountRoutesChanged();
+    bringEngineInLine();
   }
 
   async function refresh({ isForNews = false }: RefreshOptions = {}): Promise<void> {
@@ -258,7 +262,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
       const isOn = isRailOn() && gate.platformVisible;
       const retired = platformEngineIdsToUnregister(engineEntries(), {
         platformVisible: isOn,
-        isExcluded: (id) => isExcluded(id) || gone.includes(id),
+        isExcluded: (id) => gate.isExcluded(id) || gone.includes(id),
       });
       const given = isOn ? register(isLatest) : undefined;
       await Promise.all([given, ...retired.filter((id) => !isBeingMoved(id)).map(unregister)]);
@@ -462,7 +466,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
           // A session that has ended by itself is still its user's, until somebody else signs in.
           if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
           void refreshSoon();
-          if (areOfOthers()) hideThoseOfOthers();
+          if (areOfOthers()) giveUpThoseOfOthers();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
           hadToken = jwt !== null;
         }),

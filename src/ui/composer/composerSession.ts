@@ -137,7 +137,7 @@ const SENT_WITHOUT_LATEST =
 const keptHereText = (subject: string) =>
   `“${subject.trim() || '(no subject)'}” is kept on this device until you send it.`;
 /** Only the latest is told, and none any more to somebody who writes again. */
-let keptHereToastId = '';
+export const KEPT_HERE = 'a letter kept here';
 
 export type ComposerSession = ReturnType<typeof createComposerSession>;
 
@@ -148,7 +148,7 @@ const LONGEST_READING_MS = 2000;
 export function createComposerSession(ports: ComposerSessionPorts, opening: Opening, firstFacts: ComposerFacts) {
   const { desk, runTask, sanitize, writerId } = ports;
   const isReopened = opening.mode.kind === 'draft';
-  toasts.dismiss(keptHereToastId);
+  toasts.dismissAbout(KEPT_HERE);
   const sender = createLetterSender(opening, sanitize, firstFacts);
   const { snapshot, subscribe, set } = createStore(firstState(sender.begin(opening.accountId), opening));
   let life: Life = { kind: 'written' };
@@ -584,8 +584,8 @@ export function createComposerSession(ports: ComposerSessionPorts, opening: Open
       const staysHere = ports.isPlatformSend(accountId) && saving.isTouched() && !isOver() && !isBlank();
       if (!(await putAway(isInSight)) || isWantedBack) return;
       if (staysHere) {
-        toasts.dismiss(keptHereToastId);
-        keptHereToastId = toasts.info(keptHereText(draft.subject));
+        toasts.dismissAbout(KEPT_HERE);
+        toasts.info(keptHereText(draft.subject), { about: KEPT_HERE });
       }
       fulfil(() => finish());
     },

@@ -690,9 +690,15 @@ test('a letter whose own window is gone is no longer said to be there', () => {
 test('with the user of the cloud go their letters for it, down to the last word, and no others', async () => {
   desk.open(mailto('Own mailbox'));
   open().session.writeSubject('Own mailbox, written');
-  desk.open(NEW);
-  open().session.chooseSender('platform:7', 'ann@cloud.example');
-  open().session.writeSubject('Cloud');
+  for (const subject of ['Put away', 'Cloud']) {
+    desk.open(NEW);
+    open().session.chooseSender('platform:7', 'ann@cloud.example');
+    open().session.writeSubject(subject);
+    if (subject === 'Cloud') break;
+    void desk.close(open());
+    await pass(200);
+    assert.match(told().join(), /“Put away” is kept/);
+  }
   desk.hear({ kind: 'cloud_left' });
   await pass(400);
   assert.deepEqual([stack(), told()], [['Own mailbox, written written'], []]);

@@ -18,6 +18,7 @@ import {
   type ComposerFacts,
   type ComposerSession,
   type ComposerSessionPorts,
+  KEPT_HERE,
   type Opening,
 } from './composerSession.ts';
 import type { ComingFiles, ComposeMode } from './draft.ts';
@@ -411,6 +412,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   /** The next one to sign in is not to read them, whatever they are doing. They are kept, and offered to their writer. */
   function leaveCloud(): void {
     if (isRestOfCloud) toasts.dismiss(restToastId);
+    toasts.dismissAbout(KEPT_HERE);
     const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
     for (const letter of snapshot().letters.filter(isOfCloud)) {
       const { session } = letter;

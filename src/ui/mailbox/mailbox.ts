@@ -238,6 +238,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       const isOfOpen = ({ accountId }: AccountSummary) => accountId === openAccountId;
       // A mailbox that was removed takes along what was read in it.
       if (accounts.some(isOfOpen) && !all.some(isOfOpen)) state.close();
+      triage.know(new Set(all.map(({ accountId }) => accountId)));
       accounts = all;
       dataAccountId = activeAccountId;
     },

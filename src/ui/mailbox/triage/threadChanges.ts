@@ -50,7 +50,8 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
   /** Of conversations that no list has loaded. */
   const owners = new Map<string, AccountId>();
   const onOwner = (threadId: string, accountId: AccountId) => void owners.set(threadId, accountId);
-  let latestRun: object | undefined;
+  /** The latest action on many conversations, with their mailboxes. */
+  let latestRun: ReadonlySet<AccountId> | undefined;
   /** Until they are back, the lists may still have them where they were put. */
   const onWayBack = new Set<string>();
 
@@ -222,7 +223,7 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     let unchanged: TriageThread[] = [];
     let idle: Dispatched | undefined;
     let isTakenBack = false;
-    const run = (latestRun = {});
+    const run = (latestRun = new Set(threads.map(({ accountId }) => accountId)));
     const report = createBulkReport(threads.length, action.kind, (progress) => {
       if (unchanged.length > 0 && !isTakenBack) rollBack(unchanged, action, listKey);
       unchanged = [];
@@ -306,6 +307,12 @@ export function createThreadChanges(ports: ThreadChangesPorts) {
     isReadOnly,
     change,
     changeMany,
+    /** What became of them is told by their subjects, which are nothing for whoever has none of these mailboxes. */
+    know(accountIds: ReadonlySet<AccountId>): void {
+      if (!latestRun || latestRun.isSubsetOf(accountIds)) return;
+      latestRun = undefined;
+      pending.report(null);
+    },
   };
 }
 

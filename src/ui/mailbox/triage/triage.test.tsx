@@ -237,6 +237,24 @@ test('an archive in the cloud offers no way back, also as one of many', async ()
   await until('it is said what stays archived', () => /can’t be undone/.test(said().join()));
 });
 
+test('what was refused is told by its subjects for as long as its mailbox is listed, and to nobody after that', async () => {
+  const rows = ['c', 'd'].map((threadId) => rowOf(threadId, { accountId: 'platform:7', subject: `Ferry ${threadId}` }));
+  const answers: ((answer: { ok: false; reason: string }) => void)[] = [];
+  const list = listOf({ rows, messages: {}, platformTriage: () => new Promise((answer) => answers.push(answer)) });
+  const told = () => list.triage.snapshot().bulk?.summary;
+  void list.triage.fireBulk(['c', 'd'], 'archive');
+  await until('the cloud is asked', () => answers.length === 2);
+  answers[0]!({ ok: false, reason: 'forbidden' });
+  await until('the first is told', () => /Ferry c/.test(told() ?? ''));
+  list.triage.know(new Set(['platform:7', 'a']));
+  assert.match(told()!, /Ferry c/);
+  list.triage.know(new Set(['platform:8']));
+  answers[1]!({ ok: false, reason: 'forbidden' });
+  await until('the second has failed', () => list.ids().length === 2);
+  assert.equal(told(), undefined);
+  toasts.clear();
+});
+
 test('the key that takes back reaches for nothing before an archive in the cloud, unless that failed', async () => {
   const rows = [rowOf('c', { accountId: 'platform:7' }), rowOf('t')];
   const messages = { t: [message('m', ['inbox'])] };

@@ -41,7 +41,7 @@ export type Triage = ReturnType<typeof createTriage>;
 
 export function createTriage(ports: TriagePorts) {
   const { live } = ports;
-  const { pending, offers, onOwner, accountOf, isReadOnly, change, changeMany } = createThreadChanges(ports);
+  const { pending, offers, onOwner, accountOf, isReadOnly, change, changeMany, know } = createThreadChanges(ports);
 
   const markedThread = (threadId: string): MarkedThread => ({
     threadId,
@@ -88,6 +88,8 @@ export function createTriage(ports: TriagePorts) {
     /** `rows` are those of the shown list as the store has them, once it has been read. */
     retire: (rows: readonly ThreadRowVM[], isPart = false) => pending.retire(rows, ports.listKey(), isPart),
     isReadOnly,
+    /** Hears which mailboxes are listed. */
+    know,
 
     /** Does what the action's record says: to one conversation as itself, to several as one run. */
     run,
