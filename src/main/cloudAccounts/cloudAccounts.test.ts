@@ -45,6 +45,8 @@ function run(
     access: 'http_403',
     cloud: { ok: true, accounts: [GOOGLE, MICROSOFT, PROTON] } as PlatformListResult | Promise<PlatformListResult>,
     settings: new SettingsStore(settings),
+    /** How often windows were told to read the list anew. */
+    timesCalled: 0,
   };
   const emit = (event: EngineEvent) => engineListeners.forEach((listener) => listener(event));
   const state = { kind: settingsState, reason: 'damaged' } as SettingsFileState;
@@ -87,7 +89,7 @@ function run(
     },
     onOwnerLeft: () => pushed.push('owner left'),
     forgetTraces: () => {},
-    broadcastAccountRoutesChanged: () => {},
+    broadcastAccountRoutesChanged: () => (world.timesCalled += 1),
     lookAgainMs: 30,
     accessLookMs: 5,
   });
@@ -199,6 +201,24 @@ test('a list that the cloud could not give is read as soon as it is back, or its
     const windows: string[] = [];
     await until('they are listed', async () => windows.push(...(await told()).windows) >= 3);
   }
+});
+
+test('whoever signs in without a mailbox that is known has windows ask for the list, until it is there', async () => {
+  const profile = newProfile();
+  new SettingsStore(profile.settings).setIngestionAutoPopulate(true);
+  const { accounts, world, sign, told, comeBack } = run(profile);
+  world.cloud = { ok: false, reason: 'http', detail: 'http_503' };
+  sign('first');
+  assert.equal(world.timesCalled, 1);
+  assert.equal((await accounts.source.listResult()).ok, false);
+  world.cloud = { ok: true, accounts: [] };
+  comeBack();
+  await told();
+  assert.equal(world.timesCalled, 2);
+  assert.equal((await accounts.source.listResult()).ok, true);
+  comeBack();
+  await told();
+  assert.equal(world.timesCalled, 2);
 });
 
 test('a mailbox whose access the user gives anew in the browser is opened at once', async () => {

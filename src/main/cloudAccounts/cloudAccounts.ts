@@ -35,8 +35,11 @@ import {
   unregisterPlatformAccount,
 } from './unregister.ts';
 
-/** After a list that could not be read. */
-const LOOK_AGAIN_MS = 60_000;
+/** After a list that could not be read. Each further pause is half as long again, up to the longest. */
+const LOOK_AGAIN_MS = 2000;
+const LONGEST_PAUSE_MS = 30_000;
+/** Then whoever asks for the list has the cloud asked anew. */
+const ANSWER_DUE_MS = 5000;
 /** After a start, the engine asks for tokens before the sign-in of the last run is taken up. */
 const SIGN_IN_MS = 10_000;
 /** How long whoever lists all mailboxes waits for the cloud's first list, and for a cloud that has just failed. */
@@ -106,6 +109,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   /** As the cloud last listed them, without those that are excluded. */
   let listed: readonly AccountRow[] | undefined;
   let latestRead: PlatformListResult | undefined;
+  let lookedAtMs = 0;
+  let failedLooks = 0;
+  /** Whoever asked for the list last did not get it. */
+  let isListOwed = false;
   /** What the present engine was told of. */
   const told = new Map<AccountId, AccountConfig>();
   /** Their providers let the cloud in no more. */
@@ -190,6 +197,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
 
   async function refresh({ isForNews = false }: RefreshOptions = {}): Promise<void> {
     const mine = ++refreshes;
+    lookedAtMs = performance.now();
     const jwt = session.getCurrentJwt();
     const ingestionAutoPopulate = isWished();
     const inventory = jwt !== null && ingestionAutoPopulate ? await source.listResult() : null;
@@ -207,11 +215,16 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     if (decision.kind === 'inventory_unreadable') {
       // Nobody tells when the cloud is back, and the next token may be far.
       clearTimeout(nextLook);
-      if (inventory) nextLook = setTimeout(() => void refreshSoon(), lookAgainMs).unref();
+      const pauseMs = Math.min(lookAgainMs * 1.5 ** failedLooks++, LONGEST_PAUSE_MS);
+      if (inventory) nextLook = setTimeout(() => void refreshSoon(), pauseMs).unref();
       return warn(formatPlatformRefreshRefusal(decision));
     }
+    failedLooks = 0;
     const { summaries, excludedIds, plan, platformRowsVisible } = decision;
     const visible = summaries.filter((row) => !excludedIds.includes(row.account_id));
+    // No event tells that there are none.
+    if (isListOwed && visible.length === 0) broadcastAccountRoutesChanged();
+    isListOwed = false;
     const wereOfOthers = areOfOthers();
     const known = new Set([...engineEntries().map(({ id }) => id), ...rows().map((row) => row.account_id)]);
     if (isForNews && !wereOfOthers && isDeepStrictEqual(visible, listed)) return;
@@ -250,6 +263,13 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
         if (reading === run) reading = undefined;
       });
     return (reading = run);
+  }
+
+  const isOverdue = () => reading !== undefined && performance.now() - lookedAtMs > ANSWER_DUE_MS;
+  /** The cloud may be back. */
+  function lookAnew(): void {
+    failedLooks = 0;
+    void refreshSoon();
   }
 
   /** `gone` are linked no more. */
@@ -346,6 +366,14 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     }
   }
 
+  async function latestList(): Promise<PlatformListResult> {
+    if (session.getCurrentJwt() === null) return session.isSignedOut() ? NO_SIGN_IN : NOT_RENEWED;
+    const looked = reading && !isOverdue() ? reading : refreshSoon({ isForNews: true });
+    const patienceMs = latestRead ? BACK_AGAIN_MS : FIRST_LIST_MS;
+    if (!latestRead?.ok) await Promise.race([looked, wait(patienceMs, undefined, { ref: false })]);
+    return latestRead ?? UNANSWERED;
+  }
+
   /** Notes up to where the engine has come with a mailbox. */
   function observe(event: EngineEvent): void {
     if (event.event !== 'sync_status' || !isPlatformShapedAccountId(event.account_id)) return;
@@ -398,11 +426,9 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     /** For the list of all mailboxes. It gets what was heard last; what has changed since is told as news. */
     source: {
       async listResult(): Promise<PlatformListResult> {
-        if (session.getCurrentJwt() === null) return session.isSignedOut() ? NO_SIGN_IN : NOT_RENEWED;
-        const looked = reading ?? refreshSoon({ isForNews: true });
-        const patienceMs = latestRead ? BACK_AGAIN_MS : FIRST_LIST_MS;
-        if (!latestRead?.ok) await Promise.race([looked, wait(patienceMs, undefined, { ref: false })]);
-        return latestRead ?? UNANSWERED;
+        const answer = await latestList();
+        isListOwed = !answer.ok;
+        return answer;
       },
       known: shown,
     } satisfies PlatformInventoryPort,
@@ -414,6 +440,10 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     /** Whether the engine brings such mailboxes to this computer. */
     isRailOn,
 
+    /** What was asked over the former network is answered by nobody. */
+    networkChanged(): void {
+      if (latestRead?.ok === false || reading) lookAnew();
+    },
     /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */
     isOwned: (accountId: AccountId): boolean => rowOf(accountId) !== undefined,
     addressOf: (accountId: AccountId): string | undefined => rowOf(accountId)?.email,
@@ -459,14 +489,15 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
         // Perhaps from the browser, where the access was given anew.
         onReturn(() => {
           wake(shutOut);
-          if (latestRead?.ok === false) void refreshSoon();
+          if (latestRead?.ok === false || isOverdue()) lookAnew();
         }),
         session.onJwtChange((jwt) => {
           if (jwt !== null) notePerson(USER_KEY, owner());
           // A session that has ended by itself is still its user's, until somebody else signs in.
           if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
-          void refreshSoon();
+          lookAnew();
           if (areOfOthers()) giveUpThoseOfOthers();
+          else if (jwt !== null && !hadToken && rows().length === 0) broadcastAccountRoutesChanged();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
           hadToken = jwt !== null;
         }),

@@ -198,6 +198,7 @@ export function wireMail(app: Base) {
     fingerprint: readNetworkFingerprint,
     onChanged: () => {
       cloud.runtime.wake();
+      cloudAccounts.networkChanged();
       engine.supervisor.sendCommand({ command: 'network_changed' }).catch(() => {
         // Without an engine there is nothing to tell; the next change is told again.
       });

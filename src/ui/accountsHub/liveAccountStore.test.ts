@@ -139,6 +139,9 @@ test('a refresh that fails keeps the accounts, and one that changes nothing tell
   const empty = openStore();
   await empty.answer(0, { accounts: [], platformRead: 'ok' });
   void empty.store.refresh();
+  // The answer is long in coming, and nobody knows any more that there are none.
+  empty.retries[0]!();
+  assert.equal(empty.state().kind, 'loading');
   await empty.fail(1, 'no answer');
   assert.deepEqual(empty.state(), { kind: 'failed', attempts: 1, message: 'no answer', accounts: [] });
 

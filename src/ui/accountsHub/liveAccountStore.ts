@@ -57,6 +57,8 @@ const NOT_FROM_CLOUD = 'platform inventory unavailable';
 const CLOUD_AWAY = 'The Tavren cloud, which lists them, can’t be reached at the moment.';
 
 const RETRY_DELAYS_MS = [250, 500, 1000, 2000, 4000];
+/** Most lists are there sooner, and the window changes once. */
+const UNNOTICED_MS = 100;
 
 /** The main process adds these to its list alone, so that an event of the engine must not take them away. */
 const LISTED_FIELDS = [
@@ -202,14 +204,21 @@ export function createLiveAccountStore(
     subscribe,
     /** Never rejects. A list that can't be read leaves the accounts as they are. */
     async refresh(): Promise<void> {
+      let isAwaited = false;
+      // Whoever has just signed in is not told meanwhile that there are no mailboxes.
+      const cancelNotice = schedule(() => {
+        isAwaited = !isDisposed && rows.size === 0 && snapshot().loadState.kind === 'ready';
+        if (isAwaited) publish({ kind: 'loading', attempts: 0 });
+      }, UNNOTICED_MS);
       const fault = await readList();
+      cancelNotice();
       const { loadState } = snapshot();
       if (!fault || isDisposed) return;
       if (loadState.kind === 'failed') publish(failureOf(fault, loadState.attempts));
-      else if (loadState.kind !== 'ready') return;
+      else if (loadState.kind === 'loading' && !isAwaited) return;
       // Nobody knows whether there are none.
       else if (rows.size === 0) publish(failureOf(fault, 1));
-      else publish({ ...loadState, refreshError: fault.message });
+      else publish({ ...(loadState.kind === 'ready' && loadState), kind: 'ready', refreshError: fault.message });
     },
     /** After the overrides have changed. */
     relabel: () => publish(snapshot().loadState),
