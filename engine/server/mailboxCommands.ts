@@ -42,6 +42,10 @@ export async function ask<Answer>(
 export const search = (client: ImapFlow, query: SearchObject): Promise<number[]> =>
   ask(client, () => client.search({ ...query, deleted: false }, BY_UID));
 
+/** Finds what is marked as deleted, and still there. */
+export const searchDeleted = (client: ImapFlow): Promise<number[]> =>
+  ask(client, () => client.search({ deleted: true }, BY_UID));
+
 /** With their Message-IDs. Some servers search for those slowly, or wrongly, and all of them can read out a list. */
 export async function latestMessages(client: ImapFlow): Promise<FetchMessageObject[]> {
   const { exists } = openMailbox(client);

@@ -73,6 +73,7 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
     saveProgress: ({ path }, next) => (progress.set(path, next), NOTHING),
     forgetMailbox: ({ path }) => (progress.delete(path), NOTHING),
     knownUids: () => new Map([...known].map(([uid, isRead]) => [uid, { flags: { ...FLAGS, isRead }, hasBody: true }])),
+    countCopies: () => known.size,
     threadsOf: () => [],
     placesBeside: () => [],
     setFlags(_mailbox, flags) {

@@ -18,7 +18,7 @@ import {
   type FetchedMessage,
 } from './fetchedMessages.ts';
 import { inMailbox, isGoogle, openMailbox } from './imapClient.ts';
-import { readFlags, search, toSequenceSet } from './mailboxCommands.ts';
+import { readFlags, search, searchDeleted, toSequenceSet } from './mailboxCommands.ts';
 import { fetchLarge, fetchUsual } from './wholeMessages.ts';
 
 export const INBOX = 'INBOX';
@@ -71,8 +71,8 @@ export function createMailboxReader(
   /** New mail in the Inbox is here from another mailbox, and may have been moved out of that. */
   onSeenElsewhere: (path: string) => void = () => {},
 ) {
-  /** How many messages each mailbox held after it was last compared. */
-  const counts = new Map<string, number>();
+  /** How many messages each mailbox held at the last look, and which of them are not here. */
+  const counts = new Map<string, { onServer: number; deleted: Set<number>; withheld: number }>();
   const latestTurn = new Map<string, Promise<void>>();
   /** Messages at which the server stumbled, with how often. */
   const attempts = new Map<string, number>();
@@ -230,7 +230,7 @@ export function createMailboxReader(
     if (!filterOf(path)) await fetchWhole(client, path, await linkCopies(path, uidValidity, absent), progress);
     if (path === INBOX && !isGoogle(client)) store.placesBeside(ref, fresh).forEach(onSeenElsewhere);
     if (areTabsOld) await showTabs(ref);
-    if (progress.isComplete) await checkCount(client, path, fresh.length, tellsRemovals, progress);
+    if (progress.isComplete) await checkCount(client, path, rows, tellsRemovals, progress);
     const reached = store.progress(ref) ?? progress;
     publishProgress(ref, {
       ...reached,
@@ -293,22 +293,33 @@ export function createMailboxReader(
     return uids.filter((uid) => missing.has(uid));
   }
 
-  /** Compares a mailbox where its number of messages is not what the new ones led to expect, or says nothing. */
+  /**
+   * Compares a mailbox that does not hold as many messages on the server as here, or of which that says nothing. What was
+   * moved there from here may have been moved on by another program before anybody looked.
+   */
   async function checkCount(
     client: ImapFlow,
     path: string,
-    newCount: number,
+    changed: FetchedMessage[],
     tellsRemovals: boolean,
     seen: MailboxProgress,
   ): Promise<void> {
+    const ref = refOf(path);
     // As it was before a comparison: what comes or goes meanwhile makes a difference at the next look.
-    const { exists } = openMailbox(client);
+    const { exists: onServer } = openMailbox(client);
     const counted = counts.get(path);
-    const isAsExpected = () =>
-      exists === (counted === undefined ? store.knownUids(refOf(path)).size : counted + newCount);
-    const isSame = !filterOf(path) && ((tellsRemovals && counted !== undefined) || isAsExpected());
-    if (!isSame) await fetchWhole(client, path, await linkKnown(client, path, await compare(client, path)), seen);
-    counts.set(path, exists);
+    let { deleted, withheld } = counted ?? { deleted: new Set<number>(), withheld: 0 };
+    for (const row of changed) deleted[isDeleted(row) ? 'add' : 'delete'](row.uid);
+    const isAsExpected = () => onServer === store.countCopies(ref) + deleted.size + withheld;
+    const isWhole = !filterOf(path);
+    const isSame = isWhole && ((tellsRemovals && counted !== undefined) || isAsExpected());
+    if (!isSame) {
+      const missing = await compare(client, path);
+      await fetchWhole(client, path, await linkKnown(client, path, missing), seen);
+      withheld = missing.length - store.knownUids(ref, missing).size;
+      deleted = new Set(isWhole && onServer > 0 ? await searchDeleted(client) : []);
+    }
+    counts.set(path, { onServer, deleted, withheld });
   }
 
   /** Rows that may have changed, and messages that the server says are gone. */
@@ -561,7 +572,7 @@ export function createMailboxReader(
       return (
         !progress?.isComplete ||
         !counts.has(path) ||
-        status.messages !== counts.get(path) ||
+        status.messages !== counts.get(path)?.onServer ||
         status.uidNext !== progress.uidNext ||
         String(status.uidValidity) !== progress.uidValidity ||
         status.highestModseq === undefined ||

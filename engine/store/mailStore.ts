@@ -439,6 +439,11 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
       );
     },
 
+    countCopies: (mailbox) =>
+      sql('SELECT count(*) FROM known_copy WHERE mailbox_id = ? AND uid > 0')
+        .pluck()
+        .get(findMailbox(mailbox)?.mailbox_id ?? -1) as number,
+
     placesBeside(mailbox, uids) {
       return sql(
         `SELECT DISTINCT path FROM known_copy AS here JOIN known_copy AS other USING (message_row)

@@ -145,6 +145,7 @@ export interface MailStore {
   ingest(mailbox: MailboxRef, uidValidity: string, messages: IncomingMessage[], newsFrom?: number): Promise<Delta>;
   /** The known copies of a mailbox, all or those among `uids`, with what is still missing. */
   knownUids(mailbox: MailboxRef, uids?: number[]): Map<number, { flags: MessageFlags; hasBody: boolean }>;
+  countCopies(mailbox: MailboxRef): number;
   /** In which other mailboxes these lie too, as far as is known. */
   placesBeside(mailbox: MailboxRef, uids: number[]): string[];
   setFlags(mailbox: MailboxRef, flags: Map<number, MessageFlags>): Delta;
