@@ -2,6 +2,7 @@
  * Changes to messages, in the order in which the user or a rule made them. Each shows at once, whatever the server says
  * meanwhile, and waits here, across restarts, until the server has done it. With a connection it is answered then.
  */
+import { isDeepStrictEqual } from 'node:util';
 import { firstToLeave } from '../../src/engine/leaving.ts';
 import { folderKey, type FolderRole } from '../../src/engine/mail.ts';
 import type { MailTaskOp, MessageTask } from '../../src/engine/tasks.ts';
@@ -15,6 +16,7 @@ import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 import {
   createWaitingChanges,
   isOfCategory,
+  isOfPlace,
   type Asker,
   type NewChange,
   type WaitingChange,
@@ -156,10 +158,7 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
 
   /** Whoever asked for these is told that they are safe here. */
   function postpone(changes: WaitingChange[]): void {
-    for (const change of changes) {
-      change.wasTried = true;
-      change.asker?.tell(DONE);
-    }
+    for (const { asker } of changes) asker?.tell(DONE);
   }
 
   /** Does with each change what its failure asks for; one without is done. Those that have to wait set their message aside. */
@@ -172,17 +171,20 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
       const failure = unfinished.get(change.opId);
       if (!failure) done.push(change);
       else if (failure.kind === 'busy' || failure.kind === 'full') {
+        change.wasTried = true;
         refusedOf(accountId).set(change.messageId, failure);
         aside.add(change.messageId);
         postpone(waiting.forMessage(change.messageId));
       } else if (mayBeElsewhere(change, failure)) {
-        change.wasTried = true;
         lost.add(change);
         aside.add(change.messageId);
       } else {
         // With a message that is gone, all that was to happen to it is.
-        const isVain = ({ opId, ruleId }: WaitingChange) =>
-          failure === MESSAGE_GONE || opId === change.opId || (ruleId !== undefined && ruleId === change.ruleId);
+        const isVain = (other: WaitingChange) =>
+          failure === MESSAGE_GONE ||
+          other === change ||
+          (other.ruleId !== undefined && other.ruleId === change.ruleId) ||
+          (failure === FILED_ELSEWHERE && isOfSameView(change, other));
         const vain = waiting.forMessage(change.messageId).filter(isVain);
         failures.push(...vain.map((one) => ({ change: one, error: failure.message, failure })));
       }
@@ -245,9 +247,13 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     const changes = createMessageChanges({ store, session, publish: engine.publish });
     const attempt = async (batch: WaitingChange[]): Promise<void> => {
       try {
+        waiting.noteTry(batch);
         settle(accountId, batch, await changes.carryOut(batch[0]!.task, batch), aside);
       } catch (error) {
-        if (mayPass(error)) throw error;
+        if (mayPass(error)) {
+          for (const change of batch) change.wasTried = true;
+          throw error;
+        }
         // A mistake of ours at one message must not keep the others from the server for ever.
         if (batch.length > 1) for (const change of batch) await attempt([change]);
         else {
@@ -467,6 +473,14 @@ export function createChangeQueue({ engine, attempts, wake }: ChangeQueuePorts) 
     dismiss: waiting.dismiss,
   };
 }
+
+/** Whether the user moved a message on, or back, before he could know that it lies elsewhere by now. */
+const isOfSameView = (earlier: WaitingChange, later: WaitingChange): boolean =>
+  earlier.ruleId === undefined &&
+  later.ruleId === undefined &&
+  !later.asker?.isWaiting &&
+  isOfPlace(later) &&
+  isDeepStrictEqual(earlier.places, later.places);
 
 const isMove = ({ task }: WaitingChange): boolean => task.op === 'move' || task.op === 'archive';
 const isToTrash = ({ task }: WaitingChange): boolean => task.op === 'move' && task.to === 'trash';

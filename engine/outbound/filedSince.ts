@@ -48,7 +48,11 @@ export function readPlaces(store: MailStore, accountId: string) {
       const origin = presentPath(target.origin, one) ?? presentPath(left, one);
       // At Google it may have been in no folder that it had to leave.
       const isAdded = left === undefined && before.every(({ path }) => path !== target.path);
-      if (origin === undefined && (!isAdded || isBinnedSince(one))) return 'filed since';
+      if (origin === undefined && (!isAdded || isBinnedSince(one))) {
+        // What is still where the user found it, and wanted it, was never filed.
+        const isThere = ({ path }: Place) => path === target.path;
+        return left === undefined && before.some(isThere) && now.some(isThere) ? { path: undefined } : 'filed since';
+      }
       return { path: folderToLeave(now, { ...target, origin: origin ?? target.origin }) };
     },
   };

@@ -159,7 +159,8 @@ export function createMessageChanges(ports: MessageChangePorts) {
       if (isThere && !arrived.has(one.change)) continue;
       const left = leftBy(one, target);
       if (left === 'filed since') {
-        if (isThere) done.push(one);
+        // Or an earlier try has moved it. What the user wanted next still counts then.
+        if (isThere && (one.change.wasTried || one.change.ruleId !== undefined)) done.push(one);
         else failures.set(one.change.opId, FILED_ELSEWHERE);
         continue;
       }

@@ -5,7 +5,15 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, test } from 'vitest';
-import { archive, move, setStarred, setUnread, snooze, type MailTaskWire } from '../../src/engine/tasks.ts';
+import {
+  archive,
+  move,
+  setStarred,
+  setUnread,
+  snooze,
+  SNOOZED_PREFIX,
+  type MailTaskWire,
+} from '../../src/engine/tasks.ts';
 import { startCommandRelay, type CommandFate, type CommandRelay } from '../../tools/commandRelay.ts';
 import { MailTrial, OFFLINE } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
@@ -108,6 +116,8 @@ test.each(SERVERS)('on $server what waited undoes nothing that another device ha
     { does: 'Moved', tasks: (id) => [move(id, play, 'inbox')], to: 'Trash' },
     { does: 'Passed on', tasks: (id) => [move(id, play), move(id, 'trash')], to: 'Work' },
     { does: 'Taken back', tasks: (id) => [archive(id), move(id, 'inbox', 'archive')], to: 'Trash' },
+    { does: 'Undone and binned', tasks: (id) => [move(id, 'trash', 'inbox'), move(id, 'inbox', 'trash')], to: 'Trash' },
+    { does: 'Undone and archived', tasks: (id) => [archive(id), move(id, 'inbox', 'archive')], to: 'Archive' },
     { does: 'Labelled', tasks: (id) => [{ op: 'add_label', message_id: id, label: play }], to: 'Trash' },
   ];
   const ids = new Map<string, string>();
@@ -122,7 +132,7 @@ test.each(SERVERS)('on $server what waited undoes nothing that another device ha
   for (const { does, to } of cases) await trial.moveElsewhere(does, 'INBOX', to);
   await trial.start();
   await untilOnServer('Own', { Trash: '' });
-  const label = (path: string) => (path === 'Trash' ? '["trash"]' : `[{"custom":"${path}"}]`);
+  const label = (path: string) => (path === 'Work' ? '[{"custom":"Work"}]' : `["${path.toLowerCase()}"]`);
   for (const { does, to } of cases) await until(`${does} shows there`, () => trial.inStore(does) === label(to));
   for (const { does, to } of cases) await untilOnServer(does, { [to]: '' });
 });
@@ -160,6 +170,7 @@ test('what shows offline is what the server has afterwards', async () => {
   await trial.begin();
   await trial.imap.mailboxCreate('Label').catch(() => {});
   const label = { custom: 'Label' };
+  const wakeAt = new Date(Date.now() + 3_600_000);
   const plans: Record<string, (id: string) => MailTaskWire[]> = {
     Labelled: (id) => [{ op: 'add_label', message_id: id, label }],
     'Labelled and archived': (id) => [{ op: 'add_label', message_id: id, label }, archive(id)],
@@ -170,6 +181,11 @@ test('what shows offline is what the server has afterwards', async () => {
       move(id, 'inbox'),
     ],
     'Thrown away unread': (id) => [setUnread(id, false), move(id, 'trash'), setUnread(id, true)],
+    'Snoozed, taken back and archived': (id) => [
+      snooze(id, wakeAt),
+      move(id, 'inbox', { custom: `${SNOOZED_PREFIX}${wakeAt.toISOString()}` }),
+      archive(id),
+    ],
   };
   const ids = new Map<string, string>();
   for (const subject of Object.keys(plans)) ids.set(subject, await trial.receive(subject));
@@ -186,6 +202,7 @@ test('what shows offline is what the server has afterwards', async () => {
   await untilOnServer('Label taken away', { Archive: '' });
   await untilOnServer('To spam and back', { INBOX: '$NotJunk' });
   await untilOnServer('Thrown away unread', { Trash: '' });
+  await untilOnServer('Snoozed, taken back and archived', { Archive: '' });
   await trial.look();
   assert.deepEqual(shown(), offline);
 });
@@ -311,15 +328,25 @@ test('what another program has made of a message shows when a waiting change to 
   assert.deepEqual(read(), [{ is_read: 1, is_starred: 0, labels_json: '["archive"]' }]);
 });
 
-test('what another program takes back into the Inbox lies there alone, so that nothing copies it', async () => {
-  await trial.begin();
-  const id = await trial.receive('Back');
+test.each([
+  { server: 'a server with all extensions', capability: '' },
+  { server: 'one that does not tell what has gone', capability: 'IMAP4rev1 NAMESPACE UIDPLUS MOVE' },
+  { server: 'the oldest of servers', capability: OLD },
+])('on $server what another program moves on lies there alone, so that nothing copies it', async ({ capability }) => {
+  await trial.begin({}, capability);
+  const [back, on] = [await trial.receive('Back'), await trial.receive('On')];
   await trial.look();
-  assert.deepEqual(await trial.run(archive(id)), done);
+  assert.deepEqual(await trial.run(archive(back)), done);
   await trial.look();
+  assert.deepEqual(await trial.run(move(on, 'spam')), done);
   await trial.moveElsewhere('Back', 'Archive', 'INBOX');
-  await until('it lies in the Inbox', () => trial.inStore('Back').includes('inbox'));
-  await until('it lies nowhere else', () => trial.inStore('Back') === '["inbox"]', 10_000);
+  await trial.moveElsewhere('On', 'Junk', 'INBOX');
+  for (const subject of ['Back', 'On']) {
+    await trial.engine.afterRests('it lies in the Inbox alone', async () => {
+      await trial.look();
+      return trial.inStore(subject) === '["inbox"]';
+    });
+  }
 });
 
 test('emptying the Trash spares what the user sees elsewhere, though the server still has it there', async () => {

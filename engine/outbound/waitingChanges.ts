@@ -53,6 +53,10 @@ interface ChangeRow {
 /** Categories are no folders, and their provider's interface is no mail server: neither waits for the other. */
 export const isOfCategory = ({ task }: Pick<WaitingChange, 'task'>): boolean => 'as' in task && task.as === 'category';
 
+/** Whether it is about where a message lies. */
+export const isOfPlace = (change: Pick<WaitingChange, 'task'>): boolean =>
+  !isOfCategory(change) && !['set_unread', 'set_starred'].includes(change.task.op);
+
 /** Whether it takes messages out of a folder. */
 const isDeparture = (change: WaitingChange): boolean =>
   ['move', 'archive', 'remove_label'].includes(change.task.op)
@@ -62,6 +66,8 @@ const isDeparture = (change: WaitingChange): boolean =>
 interface Target {
   copies?: ServerCopy[];
   earlier?: string[];
+  /** No server was asked for it yet. */
+  isUntried?: boolean;
 }
 
 export function createWaitingChanges(db: Database) {
@@ -119,7 +125,10 @@ export function createWaitingChanges(db: Database) {
     const moved = changes
       .filter((change) => !isOfCategory(change))
       .map((change) => ({ change, copies: placesOf(change.messageId) }));
-    for (const { change, copies } of moved) noteTarget.run(JSON.stringify({ copies } satisfies Target), change.opId);
+    for (const { change, copies } of moved) {
+      const target: Target = { copies, isUntried: !change.wasTried };
+      noteTarget.run(JSON.stringify(target), change.opId);
+    }
     return () => {
       for (const { change, copies } of moved) change.places = copies;
     };
@@ -134,14 +143,14 @@ export function createWaitingChanges(db: Database) {
   ).run(MOST_GIVEN);
 
   function restore(row: ChangeRow): WaitingChange {
-    const { copies = [], earlier } = JSON.parse(row.target_json) as Target;
+    const { copies = [], earlier, isUntried = false } = JSON.parse(row.target_json) as Target;
     const change: WaitingChange = {
       opId: row.op_id,
       accountId: row.account_id,
       messageId: row.message_id,
       task: JSON.parse(row.task_json) as MessageTask,
       places: copies,
-      wasTried: true,
+      wasTried: !isUntried,
       looks: 0,
       ...(row.rule_id === null ? {} : { ruleId: row.rule_id }),
       ...(earlier && { earlier }),
@@ -151,7 +160,8 @@ export function createWaitingChanges(db: Database) {
   }
 
   function write({ accountId, messageId, task, places, ruleId }: NewChange): number {
-    const values = [accountId, messageId, JSON.stringify(task), JSON.stringify({ copies: places }), ruleId ?? null];
+    const target: Target = { copies: places, isUntried: true };
+    const values = [accountId, messageId, JSON.stringify(task), JSON.stringify(target), ruleId ?? null];
     return Number(insert.run(...values).lastInsertRowid);
   }
 
@@ -221,6 +231,16 @@ export function createWaitingChanges(db: Database) {
       const opId = Number(insert.run(accountId, '', JSON.stringify({ op }), '{}', null).lastInsertRowid);
       fail.run(error, opId);
       return { op_id: opId, account_id: accountId, kind: op, message_id: '', status: 'failed', error };
+    },
+
+    /** Before a server is asked to move messages: should no answer come, here or after a crash, it may have done it. */
+    noteTry(changes: WaitingChange[]): void {
+      const untried = changes.filter((change) => !change.wasTried && isOfPlace(change));
+      if (untried.length === 0) return;
+      writeDown(() => {
+        for (const { opId, places } of untried)
+          noteTarget.run(JSON.stringify({ copies: places } satisfies Target), opId);
+      });
     },
 
     /** Before a category is given: afterwards nobody can tell any more who had it. */
