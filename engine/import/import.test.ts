@@ -10,10 +10,13 @@ import type { AccountConfig } from '../../src/engine/accounts.ts';
 import type { EngineEvent, EventOf } from '../../src/engine/events.ts';
 import { archive, move, setUnread } from '../../src/engine/tasks.ts';
 import { EngineProcess } from '../../tools/engineProcess.ts';
+import { connectImap } from '../server/imapClient.ts';
+import { until } from '../../tools/until.ts';
 import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
 
 const ID = 'acc:alice@localhost';
 const IMPORTED = 'local:imported';
+const PLANS = { custom: 'Plans' };
 
 let server: MailServer;
 let config: AccountConfig;
@@ -234,6 +237,37 @@ test('what only this computer has of a mailbox in the cloud is back with it, und
   await remove('platform:4');
   await engine.ask({ command: 'rekey_account', from_account_id: 'platform:4', to_account_id: ID });
   await untilBackIn(ID);
+});
+
+test('imported mail that lay on the server too outlives what another device deletes there', async () => {
+  const isIdle = (event: EngineEvent) => event.event === 'sync_status' && event.state.state === 'idle';
+  const cases = {
+    archived: archive,
+    binned: (id: string) => move(id, 'trash'),
+    filed: (id: string) => move(id, PLANS),
+  };
+  const phone = await connectImap(config);
+  try {
+    await phone.mailboxCreate('Plans');
+    for (const subject of Object.keys(cases)) await server.deliver('alice', mail(subject));
+    await importFrom(write('all.mbox', mbox(...Object.keys(cases).map((subject) => mail(subject)))));
+    await engine.ask({ command: 'wake_account', account_id: ID });
+    while (!engine.events.some(isIdle)) await sleep(10);
+    for (const [subject, make] of Object.entries(cases)) {
+      const task = make((await bodyOf(subject)).message_id);
+      assert.equal(((await engine.ask({ command: 'execute_task', account_id: ID, task })) as Verdict).ok, true);
+    }
+    for (const path of ['INBOX', 'Archive', 'Trash', 'Plans']) {
+      const { exists } = await phone.mailboxOpen(path);
+      if (exists > 0) await phone.messageDelete('1:*');
+    }
+    await engine.ask({ command: 'wake_account', account_id: ID });
+    await until('the server has none of them', async () => (await subjects('Plans')).length === 0);
+    const left = [await subjects('archive'), await subjects('trash'), await subjects()];
+    assert.deepEqual(left, [['archived'], ['binned'], ['filed']]);
+  } finally {
+    phone.close();
+  }
 });
 
 test('imported mail stays through synchronisation and a lost store, obeys the user, and goes with its account', async () => {

@@ -171,11 +171,15 @@ export function createImportedMail({
         case 'archive':
         case 'move': {
           const from = task.op === 'move' && task.from !== undefined ? folderKey(task.from) : undefined;
-          if (!isOnServer) return move(accountId, here, task.op === 'archive' ? task.op : folderKey(task.to));
-          // The copy on the server goes where the user wants it; the one here has been moved with it.
-          if (from === undefined || isLocalPath(from)) {
-            for (const { path, uid } of here) remove(accountId, path, [uid]);
-          }
+          const key = task.op === 'archive' ? task.op : target;
+          if (!isOnServer) return move(accountId, here, key);
+          // What was imported goes along, and stays should another device delete the copy on the server.
+          const leaving = here.filter(({ path }) =>
+            [undefined, path, path.slice(LOCAL_MAILBOX_PREFIX.length)].includes(from),
+          );
+          if (from === IMPORTED_PATH && !isWellKnownRole(key)) {
+            for (const { path, uid } of leaving) remove(accountId, path, [uid]);
+          } else move(accountId, leaving, isWellKnownRole(key) ? key : IMPORTED_PATH);
           return 'also_on_server';
         }
         case 'add_label':
