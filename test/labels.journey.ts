@@ -136,7 +136,7 @@ test('the question before a label is deleted says that its mail stays, and it do
 });
 
 test('where Google hides All Mail, the lists that lack its mail say how to bring it here', async () => {
-  const hint = 'Turn on “Show in IMAP” for All Mail in its settings.';
+  const hint = 'Turn on “Show in IMAP” for All Mail there.';
   const { hidden } = elsewhere.settings;
   const look = () => application.evaluate(`tavren.accounts.syncNow('acc:${ADDRESS}')`);
   hidden.add('[Gmail]/All Mail');

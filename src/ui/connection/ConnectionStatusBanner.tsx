@@ -27,12 +27,12 @@ function hintFor(state: BannerState, lastTriedAtMs: number | null, hasPlatformAc
     case 'offline':
       return `Mail on ${deviceNoun()} can still be read and written.`;
     case 'reconnecting':
-      return 'Mail that is kept in the Tavren cloud may be out of date.';
+      return 'Mail in the Tavren cloud may be out of date.';
     case 'unreachable':
       return lastTriedAtMs === null ? '' : `(last try ${formatLastTry(lastTriedAtMs)})`;
     case 'rejected':
       return hasPlatformAccounts
-        ? 'New mail for mailboxes that are linked there waits until you sign in.'
+        ? 'Mailboxes linked there get no new mail.'
         : `Mail on ${deviceNoun()} is not affected.`;
   }
 }

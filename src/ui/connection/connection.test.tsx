@@ -111,7 +111,7 @@ test('only who was signed in before is told of being signed out, and a sign-in t
   isSignedIn = false;
   await pass(1500);
   assert.equal(shown(), 'rejected');
-  assert.ok(screen.getByText(/New mail .* waits until you sign in/));
+  assert.ok(screen.getByText(/Mailboxes linked there get no new mail/));
   fireEvent.click(screen.getByRole('button', { name: 'Sign in' }));
   await pass(0);
   assert.ok(screen.getByText(/Couldn’t open sign-in: logout failed/));

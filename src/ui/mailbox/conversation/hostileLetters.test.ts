@@ -72,6 +72,11 @@ test('a letter that stopped the window is remembered by the next page, until som
   vi.useRealTimers();
   assert.ok(!createSurvivedLetters().hasStopped('heavy'));
   end();
+  page.draw('left by a quit');
+  window.dispatchEvent(new Event('pagehide'));
+  page.draw('drawn while the program ends');
+  const next = createSurvivedLetters();
+  for (const name of ['left by a quit', 'drawn while the program ends']) assert.ok(!next.hasStopped(name));
 });
 
 test('every kind of link says where it leads', () => {

@@ -20,12 +20,16 @@ export function createSurvivedLetters(storage = pageStorage()) {
   const write = () => writeList(STOPPED_KEY, [...stopped].slice(-MOST), storage);
   if (left.length > 0) write();
   for (const key of left) clearList(key, storage);
+  /** What is drawn from then on may not be painted before the program has ended. */
+  let isLeaving = false;
+  window.addEventListener('pagehide', () => (isLeaving = true));
 
   return {
     hasStopped: (messageId: string): boolean => stopped.has(messageId),
 
     /** To be called before the browser lays it out. Ends by itself once it is painted, or by the returned function. */
     draw(messageId: string): () => void {
+      if (isLeaving) return () => {};
       writeText(DRAWN_KEY + messageId, '', storage);
       let frame = 0;
       const end = () => {

@@ -13,7 +13,7 @@ export function HiddenAllMail({ mailboxes, isOnly }: { mailboxes: Names; isOnly:
     <ListStatus
       tone="progress"
       title={`Google hides older mail${isOnly ? ' from here' : ` of ${namesOf(mailboxes)}`}`}
-      text="Turn on “Show in IMAP” for All Mail in its settings."
+      text="Turn on “Show in IMAP” for All Mail there."
     />
   );
 }
