@@ -470,6 +470,15 @@ test('a session that ended by itself makes no day look free, and a letter that w
   await application.press('Ctrl+4');
   await application.untilShown('No saved events.');
   await application.goTo('Sign in to Tavren');
+  // Until its user wants no more of it.
+  await application.press('Ctrl+,');
+  await application.untilFocusOn('Appearance');
+  await application.goTo('Tavren', 'ArrowDown');
+  await application.goTo('Sign out');
+  await application.press('Enter');
+  await application.untilShown('Your mail works without a Tavren account too.');
+  await application.press('Escape');
+  await application.untilShown('Nothing scheduled.');
   cloud.signIn.accounts[ANN] = password;
 
   // A letter that waits.

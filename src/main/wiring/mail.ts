@@ -73,11 +73,8 @@ export function wireMail(app: Base) {
     env,
     fetch: app.tavrenFetch,
     beforeLogout(jwt) {
-      // Whose session had ended before only wants to sign in anew.
-      if (!cloud.isSignedOut()) {
-        cloudAccounts.signOut();
-        conversation.sessionEnded(true);
-      }
+      cloudAccounts.signOut();
+      conversation.sessionEnded(true);
       return pushRelay.signOut(jwt);
     },
     isMissed: () => cloudAccounts.isWished() && cloudAccounts.hasUser(),

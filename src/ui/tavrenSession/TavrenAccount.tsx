@@ -1,4 +1,4 @@
-/** The user's Tavren account: signing in while signed out, and signing out while signed in. */
+/** The user's Tavren account: signing in while signed out, and signing out while signed in. Both once the session has ended by itself. */
 import { useEffect, useRef, useState } from 'react';
 import { shownFailure } from '../shownFailure.ts';
 import { Banner } from '../design/Banner.tsx';
@@ -26,14 +26,18 @@ export function TavrenAccountDialog({ onClose, session = tavrenSession }: Tavren
 }
 
 export function TavrenAccount({ session = tavrenSession, suggested = 'password' }: TavrenAccountProps) {
-  const { signedIn, probeFailed } = useTavrenSession(session);
+  const { signedIn, probeFailed, sessionLapse } = useTavrenSession(session);
   if (signedIn) return <SignedIn session={session} />;
   return (
     <div className="tavren-account">
-      <p className="tavren-step-note">Your mail works without a Tavren account too.</p>
+      <p className="tavren-step-note">
+        {sessionLapse
+          ? 'Your session has ended. Sign in again, or sign out.'
+          : 'Your mail works without a Tavren account too.'}
+      </p>
       {probeFailed && <Banner tone="warning">Couldn’t check whether you are signed in already.</Banner>}
       <SignInForm suggested={suggested} session={session} />
-      <ForgetPassword session={session} />
+      {sessionLapse ? <Leave session={session} /> : <ForgetPassword session={session} />}
     </div>
   );
 }
@@ -62,9 +66,25 @@ function ForgetPassword({ session }: { session: TavrenSession }) {
   );
 }
 
+function Leave({ session }: { session: TavrenSession }) {
+  const signOut = useSignOut(session);
+  return (
+    <>
+      {signOut.notice}
+      {!signOut.isAsking && (
+        <div className="tavren-account-actions">
+          <ForgetPassword session={session} />
+          <Button isBusy={signOut.isBusy} onClick={signOut.begin}>
+            Sign out
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
 function SignedIn({ session }: { session: TavrenSession }) {
   const { email, rememberError, sessionLapse } = useTavrenSession(session);
-  const signOut = useSignOut(session);
   const statusRef = useRef<HTMLParagraphElement>(null);
   // The form that signed in is gone, and the keyboard would be nowhere.
   useEffect(() => leaveFocus(null, statusRef.current), []);
@@ -87,15 +107,7 @@ function SignedIn({ session }: { session: TavrenSession }) {
         <p className="tavren-step-note">Tavren can’t be reached at the moment. You stay signed in.</p>
       )}
       <RememberRefusal error={rememberError} />
-      {signOut.notice}
-      {!signOut.isAsking && (
-        <div className="tavren-account-actions">
-          <ForgetPassword session={session} />
-          <Button isBusy={signOut.isBusy} onClick={signOut.begin}>
-            Sign out
-          </Button>
-        </div>
-      )}
+      <Leave session={session} />
     </div>
   );
 }

@@ -239,14 +239,18 @@ export const tavrenSession = createTavrenSession(() => getBridge().auth);
 
 /**
  * Tells when the cloud begins to take the sign-in, a moment after a start, and when that has ended. No outage. `isSameUser`
- * where nobody else can have come: after an outage, and while a session that ended by itself waits for its user.
+ * where nobody else can have come: after an outage, and while a session that ended by itself waits for its user. Who then
+ * signs out is told of too.
  */
 export function onSignInChange(hear: (isSignedIn: boolean, isSameUser: boolean) => void): () => void {
   let before = tavrenSession.snapshot();
+  let isUserAwaited = false;
   return tavrenSession.subscribe(() => {
     const now = tavrenSession.snapshot();
+    const hasLeft = isUserAwaited && now.probed && !now.signedIn && now.sessionLapse === null;
+    isUserAwaited = !now.signedIn && (now.sessionLapse !== null || (isUserAwaited && !hasLeft));
     // An outage before the end has made it unusable already.
-    const isNews = now.isUsable ? !before.isUsable : before.signedIn && !now.signedIn;
+    const isNews = now.isUsable ? !before.isUsable : hasLeft || (before.signedIn && !now.signedIn);
     const isSameUser = now.isUsable ? before.signedIn : now.sessionLapse !== null;
     before = now;
     if (isNews) hear(now.isUsable, isSameUser);
