@@ -289,6 +289,34 @@ test('one that nobody wants is given up by the engine; one that the engine may n
   });
 });
 
+test('what the user chooses for the mailboxes holds at once, also after a session has ended by itself', async () => {
+  const { profile } = await begin();
+  const { accounts, world, sign, told } = run(profile);
+  accounts.engineStarted();
+  sign(null);
+  await told();
+  const both = ['platform:1', 'platform:2'];
+  const choices = [world.settings.setEngineOAuthRail, world.settings.setIngestionAutoPopulate];
+  for (const choose of choices) {
+    for (const isOn of [false, true]) {
+      choose(isOn);
+      accounts.applySettings();
+      assert.deepEqual(
+        (await told()).engine,
+        both.map((id) => `${isOn ? 'add' : 'remove'} ${id}`),
+      );
+    }
+  }
+  assert.deepEqual(both.map(accounts.isOwned), [true, true]);
+  // Whoever signs in next finds only what the cloud lists for them.
+  world.settings.setIngestionAutoPopulate(false);
+  accounts.applySettings();
+  sign(tokenOf('bo'));
+  await told();
+  world.settings.setIngestionAutoPopulate(true);
+  assert.deepEqual(both.map(accounts.isOwned), [false, false]);
+});
+
 const tokenOf = (sub: string) => `x.${Buffer.from(JSON.stringify({ sub })).toString('base64url')}.x`;
 
 test('a mailbox that a list lacks keeps its mail, unless the cloud no longer knows it or somebody else has signed in', async () => {

@@ -229,7 +229,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     const known = new Set([...engineEntries().map(({ id }) => id), ...rows().map((row) => row.account_id)]);
     if (isForNews && !wereOfOthers && isDeepStrictEqual(visible, listed)) return;
     if (jwt !== null) notePerson(OWNER_KEY, owner());
-    listed = visible;
+    // Whoever does not want to see them now may want to before the next sign-in, and until then nobody lists them again.
+    listed = jwt === null && !hasSignedOut() ? rows() : visible;
     for (const event of plan.events) publish(event);
 
     const isListed = (id: AccountId) => summaries.some((row) => row.account_id === id);
@@ -414,6 +415,12 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     /** Calls back with each event of our own, before the windows get it. */
     onEvent: (listener: (event: EngineEvent) => void): void => void listeners.push(listener),
     refresh: (): void => void refreshSoon(),
+    /** What the user has chosen holds at once, also while the cloud can't list anything. */
+    applySettings(): void {
+      listed ??= remembered();
+      bringEngineInLine();
+      void refreshSoon();
+    },
     /** The user signs out. What follows from it happens once the token has gone. */
     signOut(): void {
       notePerson(USER_KEY, NOBODY);

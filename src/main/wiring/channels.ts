@@ -28,7 +28,7 @@ export function registerPageChannels(app: App): void {
   desktop.appearance.onChanged(broadcastAppearance);
   registerSettingsChannels(channels, app.userSettings, app.appInfo, {
     pushSyncFrequency: app.pushSyncFrequency,
-    reapplyPlatformImport: app.cloudAccounts.refresh,
+    reapplyPlatformImport: app.cloudAccounts.applySettings,
     armBrokeredTokenBridge: app.cloudAccounts.armBrokeredTokenBridge,
     broadcastAccountRoutesChanged: app.broadcastAccountRoutesChanged,
     switchSemanticSearch: app.semanticSearch.choose,
