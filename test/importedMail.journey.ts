@@ -96,10 +96,16 @@ test('it is hidden with its mailbox and back with it, and nobody else sees it', 
   providers.cloud.signIn.accounts[BEN] = PASSWORD;
   const vips = `localStorage['tavren.classic.vipSenders.${idNow()}']`;
   await application.evaluate(`${vips} = '["bo@two.example"]'`);
-  for (const [setting, section] of [
-    ['ingestionAutoPopulate', 'Tavren'],
-    ['engineOAuthRail', 'Sync engine'],
+  for (const [setting, section, isOver] of [
+    ['ingestionAutoPopulate', 'Tavren', false],
+    ['engineOAuthRail', 'Sync engine', false],
+    ['engineOAuthRail', 'Sync engine', true],
+    ['ingestionAutoPopulate', 'Tavren', true],
   ] as const) {
+    if (isOver) {
+      providers.cloud.signIn.revokeSessions();
+      await application.until('tavren.auth.sessionLapse().then((lapse) => lapse?.retrying === false)');
+    }
     await set({ [setting]: false });
     await untilHidden();
     await application.press('Ctrl+,');
@@ -119,6 +125,7 @@ test('it is hidden with its mailbox and back with it, and nobody else sees it', 
   await signIn(BEN);
   await application.until(`tavren.accounts.list().then(({ accounts: [row] }) => row?.is_served_here)`);
   assert.equal(await countInStore(), 0);
+  assert.equal(await application.evaluate('tavren.accounts.importedIntoCloud()'), 0);
   await signOut();
   // In the middle of whatever follows from it.
   application.process.kill('SIGKILL');

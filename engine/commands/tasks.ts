@@ -23,7 +23,11 @@ export function createOutboundFamily(engine: Engine): CommandFamily {
         const isKnown = outbound.dismissFailure(account_id, op_id);
         return taskResult(request_id, isKnown ? null : `dismiss offline op: unknown op ${op_id}`);
       },
-      list_only_here: ({ request_id }) => ({ event: 'only_here', request_id, ...readOnlyHere(engine.queue) }),
+      list_only_here: ({ request_id, person }) => ({
+        event: 'only_here',
+        request_id,
+        ...readOnlyHere(engine.queue, person),
+      }),
     },
     stop: () => outbound.stop(),
   };

@@ -8,6 +8,7 @@ import { isPlatformShapedAccountId, type AccountConfig } from '../../src/engine/
 import { folderKey, isWellKnownRole } from '../../src/engine/mail.ts';
 import type { FlagTask, MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX, type MessageFlags } from '../store/types.ts';
+import { sha256Hex } from '../system/digest.ts';
 import type { Engine } from '../types.ts';
 import { headerOf } from './mailFiles.ts';
 
@@ -216,7 +217,9 @@ export function createImportedMail({
       if (oauth?.mode !== 'platform_brokered' || !oauth.person) return [];
       const names = JSON.stringify([oauth.person, oauth.provider, email.toLowerCase()]);
       const digest = createHash('sha256').update(names).digest('base64url');
-      queue.prepare('INSERT OR REPLACE INTO cloud_mailbox (account_id, digest) VALUES (?, ?)').run(accountId, digest);
+      queue
+        .prepare('INSERT OR REPLACE INTO cloud_mailbox (account_id, digest, person_sha256) VALUES (?, ?, ?)')
+        .run(accountId, digest, sha256Hex(oauth.person));
       const others = queue.prepare<[string, string], string>(
         'SELECT account_id FROM cloud_mailbox WHERE digest = ? AND account_id <> ?',
       );

@@ -95,8 +95,8 @@ const TABLES = `
   );
   -- Apart, so that a changed flag does not write a whole message again.
   CREATE TABLE imported_source (uid INTEGER PRIMARY KEY, rfc822 BLOB NOT NULL);
-  -- By what a mailbox in the cloud is known again: linked once more, it has another id.
-  CREATE TABLE cloud_mailbox (account_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
+  -- By what a mailbox in the cloud is known again: linked once more, it has another id. Also whose it is.
+  CREATE TABLE cloud_mailbox (account_id TEXT PRIMARY KEY, digest TEXT NOT NULL, person_sha256 TEXT);
 `;
 
 export const QUEUE: FileKind = {
@@ -131,6 +131,8 @@ export const QUEUE: FileKind = {
       6: 'CREATE TABLE cloud_mailbox (account_id TEXT PRIMARY KEY, digest TEXT NOT NULL)',
       // Snoozed messages come back from where they were.
       7: `ALTER TABLE snooze ADD COLUMN places_json TEXT NOT NULL DEFAULT '[]'`,
+      // Of imported mail each person is told only of their own.
+      8: 'ALTER TABLE cloud_mailbox ADD COLUMN person_sha256 TEXT',
     },
   },
   asideSuffix: '.unusable-',

@@ -91,8 +91,11 @@ interface CommandFields {
   resolve_send_submission: { account_id: AccountId; draft_id: string; action: SendResolution; intent?: string };
   list_offline_ops: object;
   dismiss_offline_op: { account_id: AccountId; op_id: number };
-  /** What would be lost if all mail on this computer were erased, beside the scheduled sends. */
-  list_only_here: object;
+  /**
+   * What would be lost if all mail on this computer were erased, beside the scheduled sends. `person` is signed in to the
+   * Tavren cloud, by the name that it has for them.
+   */
+  list_only_here: { person?: string };
 
   fetch_attachment: { account_id: AccountId; message_id: string; attachment_id: string };
   extract_attachment: { account_id: AccountId; message_id: string; part: 'attachment' | 'inline'; index: number };

@@ -173,7 +173,7 @@ interface Replies {
   offline_ops: { ops: OfflineOpFailure[] };
   only_here: {
     imported_messages: number;
-    /** Those among them that belong to mailboxes in the Tavren cloud, and are hidden with them. */
+    /** Those among them that belong to mailboxes of that person's in the Tavren cloud, and are hidden with them. */
     imported_into_cloud: number;
     /** To messages, which no server has got yet. */
     waiting_changes: number;

@@ -57,6 +57,8 @@ export interface CloudMailboxes {
   maySend(accountId: AccountId): boolean;
   forget(accountId: AccountId): void;
   refresh(): void;
+  /** Whose they are. */
+  owner(): string;
 }
 
 /** Of all mailboxes; `none` where no mailbox is connected, `signed_out` where mail came through the Tavren cloud. */
@@ -407,6 +409,7 @@ export function createMailAccounts(ports: MailAccountsPorts) {
         mailImport: {
           canMoveHere: (accountId) =>
             cloudAccounts?.source.known().some((row) => row.account_id === accountId && row.oauth_provider) === true,
+          cloudUser: () => cloudAccounts?.owner() ?? '',
           engine: buildImportEnginePort(
             { ...commands, ended: () => supervisor.ended() },
             { publish, logError: (line) => console.error(line), unfinished: unfinishedImports },

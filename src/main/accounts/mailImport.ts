@@ -19,8 +19,8 @@ export interface ImportEnginePort {
   /** Returns at once: an import may take hours. */
   dispatchStartImport(request: { requestId: number; accountId: AccountId; source: string }): void;
   cancelImport(request: { requestId: number; accountId: AccountId }): Promise<CancelImportResult>;
-  /** Null when it does not say. */
-  importedIntoCloud(requestId: number): Promise<number | null>;
+  /** Into the mailboxes of one person there. Null when it does not say. */
+  importedIntoCloud(request: { requestId: number; person: string }): Promise<number | null>;
 }
 
 export interface ImportEngine extends EngineInventoryPort {
@@ -83,8 +83,10 @@ export function buildImportEnginePort(
       if (answer.event !== 'task_result') return { ok: false, error: unexpectedAnswer(answer) };
       return answer.ok ? { ok: true } : { ok: false, error: failureText(answer.error, 'cancel_import failed') };
     },
-    async importedIntoCloud(requestId) {
-      const answer = await engine.sendCommand({ command: 'list_only_here', request_id: requestId }).catch(() => null);
+    async importedIntoCloud({ requestId, person }) {
+      const answer = await engine
+        .sendCommand({ command: 'list_only_here', request_id: requestId, person })
+        .catch(() => null);
       return answer?.event === 'only_here' ? answer.imported_into_cloud : null;
     },
   };
@@ -99,12 +101,15 @@ const NO_ENGINE = 'Mail engine unavailable. Try again in a moment.';
 export interface MailImportPorts {
   /** Whether a mailbox in the cloud can be moved onto this device. */
   canMoveHere?(accountId: AccountId): boolean;
+  /** Whose mailboxes in the cloud show here; empty for nobody's. */
+  cloudUser?(): string;
   engine?: ImportEnginePort | undefined;
   showOpenDialog?: Dialogs['showOpenDialog'];
   isDirectory?(path: string): Promise<boolean>;
 }
 
-export function createMailImport({ canMoveHere, engine, showOpenDialog, isDirectory = isFolder }: MailImportPorts) {
+export function createMailImport(ports: MailImportPorts) {
+  const { canMoveHere, cloudUser, engine, showOpenDialog, isDirectory = isFolder } = ports;
   return {
     async pickImportSource(kind?: unknown): Promise<ImportSourceSelection | null> {
       const files = kind !== 'folder';
@@ -150,7 +155,10 @@ export function createMailImport({ canMoveHere, engine, showOpenDialog, isDirect
       }
     },
 
-    importedIntoCloud: async () => (engine?.available() ? engine.importedIntoCloud(engine.nextRequestId()) : null),
+    async importedIntoCloud(): Promise<number | null> {
+      if (!engine?.available()) return null;
+      return engine.importedIntoCloud({ requestId: engine.nextRequestId(), person: cloudUser?.() ?? '' });
+    },
   };
 }
 
