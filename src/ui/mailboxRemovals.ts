@@ -7,7 +7,7 @@ import { getBridge } from './bridge/bridge.ts';
  * now: it is gone once it is unlinked, or its user has left. Returns what ends that.
  */
 export function onMailboxRemoved(listener: (accountId: AccountId, movedTo?: AccountId) => void): () => void {
-  const { compose, live } = getBridge();
+  const { live } = getBridge();
   const endings = [
     live.onEngineEvent((event) => {
       if (event.event !== 'account_state' || event.state.state !== 'removed') return;
@@ -15,10 +15,16 @@ export function onMailboxRemoved(listener: (accountId: AccountId, movedTo?: Acco
       if (isPlatformShapedAccountId(event.account_id) && movedTo === undefined && !isUnlinked) return;
       listener(event.account_id, movedTo);
     }),
-    compose.onDraftNews(({ kind }) => {
+    onCloudLeft(() => {
       // Also those that were not listed then.
-      if (kind === 'cloud_left') for (const accountId of cloudAccountsIn(pageStorage())) listener(accountId);
+      for (const accountId of cloudAccountsIn(pageStorage())) listener(accountId);
     }),
   ];
   return () => endings.forEach((end) => end());
 }
+
+/** Tells when the user of the cloud's mailboxes has signed out, or somebody else has come: nothing of them may be seen then. */
+export const onCloudLeft = (listener: () => void): (() => void) =>
+  getBridge().compose.onDraftNews(({ kind }) => {
+    if (kind === 'cloud_left') listener();
+  });

@@ -36,7 +36,9 @@ export function createSignIn({ origin, behaviour, secret, secrets }: Frame) {
   const grantTo = (deviceIdHash: string) => {
     const refresh_token = secret('refresh');
     grants.set(refresh_token, { deviceIdHash, isUsed: false });
-    const access_token = newSession(Object.keys(accounts)[0]!);
+    const person = Object.keys(accounts)[0]!;
+    // Another way to sign in names the same person otherwise.
+    const access_token = newSession(person, `device of ${person}`);
     return inEnvelope({ access_token, refresh_token, token_type: 'Bearer', expires_in: behaviour.tokenSeconds });
   };
 

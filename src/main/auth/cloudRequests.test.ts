@@ -106,7 +106,7 @@ const outcomes: [name: string, ask: (api: Api) => Promise<unknown>, outcome: unk
   [
     'the same where something may have been done',
     (api) => api.postRaw('/stuck'),
-    { ok: true, status: 200, body: null, retryAfterSeconds: null },
+    { ok: true, status: 200, isForeign: true, body: null, retryAfterSeconds: null },
   ],
   ['a slow answer that goes on arriving', (api) => api.get('/slow'), { ok: true, data: 'abc' }],
   [

@@ -23,7 +23,7 @@ export type CloudAnswer =
   | { isAnswered: false; cause: string }
   /**
    * `fault` says why there is no body: "bad_response" when it is no JSON, else how the connection ended. With `isForeign`
-   * something else than the cloud has spoken, such as a gateway with a page for people, whatever the status says.
+   * something else than the cloud may have spoken, such as a gateway with a page for people, whatever the status says.
    */
   | { isAnswered: true; status: number; headers: Headers; body: unknown; fault?: string; isForeign?: true };
 
@@ -79,8 +79,8 @@ export function createCloudRequests({ baseUrl, fetch, ended, standstillMs, longe
         const received = await readAll(response, deadline, () => Math.min(standstillMs, latest - performance.now()));
         return { ...answer, ...(json === undefined ? parseJson(received) : { body: received }) };
       } catch (error) {
-        // The status is known by now, and may say that something was done.
-        return { ...answer, body: undefined, fault: networkReason(causeOf(error)) };
+        // The status is known by now. Whether it is the cloud's, only a whole answer shows.
+        return { ...answer, body: undefined, fault: networkReason(causeOf(error)), isForeign: true };
       }
     } catch (error) {
       return { isAnswered: false, cause: causeOf(error) };

@@ -326,6 +326,9 @@ test('a mailbox that a list lacks keeps its mail, unless the cloud no longer kno
   settings.setAccountSignature('platform:1', 'Best, Ann');
   sign(tokenOf('ann'));
   await told();
+  // The same user by another way, who keeps all mail.
+  sign(tokenOf('phone'));
+  assert.deepEqual((await told()).engine, ['add platform:1', 'add platform:2']);
   world.cloud = { ok: true, accounts: [MICROSOFT, PROTON] };
   const windows = ['updated platform:2', 'updated platform:3'];
   for (const access of ['given', 'http_403', 'http_503', 'http_404']) {

@@ -181,18 +181,23 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
   const shown = () =>
     gate.platformVisible && !areOfOthers() ? rows().filter((row) => !isExcluded(row.account_id)) : [];
   const rowOf = (accountId: AccountId) => shown().find((row) => row.account_id === accountId);
-  /**
-   * The cloud may be long in listing the mailboxes of whoever has just signed in, or fail to. Until then neither they nor
-   * their agents may read the mail of somebody else.
-   */
-  function giveUpThoseOfOthers(): void {
+  /** The cloud may be long in listing the mailboxes of whoever has just signed in, or fail to. */
+  function hideThoseOfOthers(): void {
     latestRead = undefined;
     for (const { account_id } of rows()) {
       publish({ event: 'account_state', account_id, state: { state: 'removed' } });
     }
     // Windows then ask for the list, and tell why it is not there.
     broadcastAccountRoutesChanged();
-    bringEngineInLine();
+    void giveUpThoseOfOthers();
+  }
+  /**
+   * Nor may their agents read that mail. But another way to sign in may name the same person otherwise, whose mail need not
+   * come anew: the list tells, where it can be read.
+   */
+  async function giveUpThoseOfOthers(): Promise<void> {
+    await Promise.race([reading, wait(FIRST_LIST_MS, undefined, { ref: false })]);
+    if (areOfOthers()) bringEngineInLine();
   }
 
   async function refresh({ isForNews = false }: RefreshOptions = {}): Promise<void> {
@@ -503,7 +508,7 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
           // A session that has ended by itself is still its user's, until somebody else signs in.
           if (hasSignedOut() || areOfOthers()) ports.onOwnerLeft?.();
           lookAnew();
-          if (areOfOthers()) giveUpThoseOfOthers();
+          if (areOfOthers()) hideThoseOfOthers();
           else if (jwt !== null && !hadToken && rows().length === 0) broadcastAccountRoutesChanged();
           if (jwt !== null) wake(hadToken ? shutOut : told.keys());
           hadToken = jwt !== null;

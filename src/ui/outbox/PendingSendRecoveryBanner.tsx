@@ -1,5 +1,5 @@
 /** Tells of letters that were confirmed and whose window or program ended before they were sent for certain. It can't send them. */
-import { useState, useSyncExternalStore } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { PendingSendRecord } from '../../../bridge/outbox.ts';
 import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import { STANDINGS } from '../../shared/sending/sendWords.ts';
@@ -7,6 +7,7 @@ import { getBridge } from '../bridge/bridge.ts';
 import { createPolled } from '../createPolled.ts';
 import { Banner } from '../design/Banner.tsx';
 import { Button } from '../design/Button.tsx';
+import { onCloudLeft } from '../mailboxRemovals.ts';
 
 /** A window of its own may be closed over its letter at any time. */
 const READ_EVERY_MS = 15_000;
@@ -28,6 +29,7 @@ async function readRecords(): Promise<readonly PendingSendRecord[]> {
 
 export function PendingSendRecoveryBanner() {
   const [pending] = useState(() => createPolled(readRecords, READ_EVERY_MS));
+  useEffect(() => onCloudLeft(() => void pending.look()), [pending]);
   const records = useSyncExternalStore(pending.subscribe, pending.snapshot) ?? [];
   if (records.length === 0) return null;
   const dismiss = async ({ id }: PendingSendRecord) => {

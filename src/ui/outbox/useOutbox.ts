@@ -5,6 +5,7 @@ import type { OutboxItem } from '../../../bridge/outbox.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { wasSendCompleted } from '../composer/model/sendCompletion.ts';
+import { onCloudLeft } from '../mailboxRemovals.ts';
 import { toasts } from '../toast/toasts.ts';
 import { drainOutbox, replayItem, type ReplayerBridge } from './replayer.ts';
 import { sendAgain, type ResendBridge } from './settleSend.ts';
@@ -110,7 +111,11 @@ export function useOutbox() {
   useEffect(() => {
     void outbox.read();
     const timer = setInterval(() => void outbox.read(), LOOK_MS);
-    return () => clearInterval(timer);
+    const stopHearing = onCloudLeft(() => void outbox.read());
+    return () => {
+      clearInterval(timer);
+      stopHearing();
+    };
   }, [outbox]);
   return { ...useSyncExternalStore(outbox.subscribe, outbox.snapshot), outbox };
 }
