@@ -6,6 +6,7 @@ import { areGoogleLabels } from '../../src/engine/mail.ts';
 import { standaloneOf } from '../oauth/providers.ts';
 import { keptSettings } from '../store/accountSettings.ts';
 import type { DiscoveredFolder } from '../store/types.ts';
+import { NEW_MAILBOXES } from '../store/wishes.ts';
 import { ServerFailure, type Engine, type MailboxRole } from '../types.ts';
 import { isServerError, probeKind, toServerFailure } from './failures.ts';
 import { describeFolders, inFetchOrder } from './folders.ts';
@@ -19,15 +20,6 @@ const MOST_STUMBLES = 20;
 
 /** Between two searches for wrong marks in a folder. */
 const MEND_MS = 24 * 60 * 60_000;
-
-const MAILBOX_NAMES: Record<MailboxRole, string> = {
-  inbox: INBOX,
-  sent: 'Sent',
-  drafts: 'Drafts',
-  spam: 'Junk',
-  trash: 'Trash',
-  archive: 'Archive',
-};
 
 export interface AccountReaderPorts {
   /** The connection for long fetches, apart from the one that watches the Inbox. */
@@ -221,7 +213,7 @@ export function createAccountReader(
       await discoverFolders(client);
       const found = pathOf(role);
       if (found !== undefined) return found;
-      const made = await client.mailboxCreate([MAILBOX_NAMES[role]]);
+      const made = await client.mailboxCreate([NEW_MAILBOXES[role]]);
       await discoverFolders(client);
       return pathOf(role) ?? made.path;
     },

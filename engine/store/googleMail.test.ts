@@ -26,7 +26,7 @@ const at = (path: Path) => ({ accountId: ME, path });
 let clean = () => {};
 afterEach(() => clean());
 
-function openMailbox() {
+function openMailbox(hidden = '') {
   const folder = mkdtempSync(join(tmpdir(), 'google-mail-'));
   const { db } = openStore(join(folder, 'mail.db'), 'ab'.repeat(32));
   const store = createMailStore({ db, parse: parseAll, now: () => Date.UTC(2030, 0, 7, 12) });
@@ -34,7 +34,9 @@ function openMailbox() {
   const system = { parentPath: null, selectable: true, sortOrder: 0 };
   store.saveFolders(
     ME,
-    Object.entries(FOLDERS).map(([path, key]) => ({ ...system, path, key, displayName: path })),
+    Object.entries(FOLDERS)
+      .filter(([path]) => path !== hidden)
+      .map(([path, key]) => ({ ...system, path, key, displayName: path })),
   );
   const put = (path: Path, uid: number, google: GoogleFacts, part: 'whole' | 'header' = 'whole', name = google.id) => {
     const source = Buffer.from(`From: a@b.example\r\nMessage-ID: <${name}@b.example>\r\nSubject: ${name}\r\n\r\nHi`);
@@ -126,4 +128,17 @@ test('what waits for the server shows as Google will have it', async () => {
     clean();
     clean = () => {};
   }
+});
+
+test('what is archived leaves the Inbox at once, also where Google hides All Mail and the label for it is still to be made', async () => {
+  const { store, put, listed, only } = openMailbox('[Gmail]/All Mail');
+  await put('INBOX', 1, { id: 'bill' });
+  const id = only();
+  const tasks: MessageTask[] = [archive(id)];
+  store.followWishes(() => tasks);
+  store.showWishes(ME, [id]);
+  assert.deepEqual(listed(), ['bill: Archive']);
+  tasks.push(move(id, 'inbox', 'archive'));
+  store.showWishes(ME, [id]);
+  assert.deepEqual(listed(), ['bill: inbox']);
 });

@@ -13,7 +13,7 @@ import { sortableTime, type ParsedBody, type ParsedMessage } from '../mime/parse
 import { isAmongDrafts, sortFolders, type createConversations, type Touched } from './conversations.ts';
 import type { Sql } from './statements.ts';
 import { LAST_OWN_UID, type IncomingMessage, type MessageFlags } from './types.ts';
-import { isBin, withWishes } from './wishes.ts';
+import { isBin, NEW_MAILBOXES, withWishes } from './wishes.ts';
 
 interface MessagePorts extends Pick<ReturnType<typeof createConversations>, 'place' | 'placeRescued' | 'placeSpam'> {
   sql: Sql;
@@ -100,6 +100,10 @@ export function createMessages({
   const isSameAtGoogle = (messageRow: number, { google }: IncomingMessage) =>
     google?.id !== undefined && google.id === googleIdOf(messageRow);
 
+  /** Where a message will lie whose folder the server still lacks. Before its folders are known, nobody can tell. */
+  const futurePathOf = (accountId: string, key: string): string | undefined =>
+    pathOf(accountId, 'inbox') === undefined ? undefined : (NEW_MAILBOXES as Partial<Record<string, string>>)[key];
+
   /** Shows a message as the user wants it while the server has yet to do that, and as it is afterwards. */
   function layOver(messageRow: number, accountId: string, tasks: readonly MessageTask[]) {
     const read = (from: string, uid: string) =>
@@ -125,7 +129,7 @@ export function createMessages({
     sql('DELETE FROM wished_copy WHERE message_row = ?').run(messageRow);
     if (!tasks.length && current.length === known.length) return;
     const folders = {
-      pathOf: (key: string) => pathOf(accountId, key),
+      pathOf: (key: string) => pathOf(accountId, key) ?? futurePathOf(accountId, key),
       areGoogleLabels: areGoogleLabels(accountId),
     };
     for (const { path, isRead, isStarred, isDraft } of withWishes(places, tasks, folders)) {

@@ -2,10 +2,20 @@
  * What the user has changed and the server has not done yet. It lies over what the server says of a message and is never
  * mixed into it: when a change is done, or has failed, it only leaves this layer.
  */
-import { folderKey } from '../../src/engine/mail.ts';
+import { folderKey, type WellKnownRole } from '../../src/engine/mail.ts';
 import { firstToLeave, leavesLast } from '../../src/engine/leaving.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
 import { LOCAL_MAILBOX_PREFIX } from './types.ts';
+
+/** Under which names the mailboxes are made that a server lacks. */
+export const NEW_MAILBOXES: Record<Exclude<WellKnownRole, 'all'>, string> = {
+  inbox: 'INBOX',
+  sent: 'Sent',
+  drafts: 'Drafts',
+  spam: 'Junk',
+  trash: 'Trash',
+  archive: 'Archive',
+};
 
 /** A folder in which a message lies, or shows. */
 export interface Place {
@@ -49,7 +59,7 @@ export const isOnlyAdded = (key: string, areGoogleLabels: boolean): boolean => a
 
 /** The folders of an account. */
 export interface Folders {
-  /** The path of the folder that is listed under a key. */
+  /** The path of the folder that is listed under a key, or will be. */
   pathOf(key: string): string | undefined;
   /** At Google, what goes to a bin leaves every other folder. */
   areGoogleLabels: boolean;
