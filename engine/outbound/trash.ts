@@ -3,11 +3,12 @@
  * device puts there afterwards stays, and so does what a waiting change takes out of it. A message that could not come into
  * it yet is deleted where it lies, or a full mailbox stayed full.
  */
+import { PARTLY_EMPTIED } from '../../src/engine/failures.ts';
 import { areGoogleLabels } from '../../src/engine/mail.ts';
 import { deleteMessages, purge, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import type { ServerCopy } from '../store/types.ts';
-import type { AccountSession, Engine } from '../types.ts';
+import { type AccountSession, type Engine, ServerFailure } from '../types.ts';
 import { isAnswer } from './attempts.ts';
 import { DONE, refuse, type Verdict } from './verdict.ts';
 
@@ -98,7 +99,9 @@ export function createTrash({ engine: { store, database, publish }, wasMoved, ab
           deleted.push(...copies.filter(({ uid }) => present.includes(uid)).map(({ messageId }) => messageId));
         }, path);
       } catch (error) {
-        if (!isAnswer(error)) throw error;
+        if (!(error instanceof ServerFailure)) throw error;
+        // What was deleted before the line was cut is gone, and what is left is told.
+        if (!isAnswer(error)) break;
       }
     }
     return deleted;
@@ -110,10 +113,10 @@ export function createTrash({ engine: { store, database, publish }, wasMoved, ab
     const gone = new Set([...deleted, ...(await deleteComing(session, emptying))]);
     abandonChanges(accountId, [...gone]);
     if (seen.all(accountId, path).some(({ messageId }) => chosen.has(messageId) && !gone.has(messageId))) {
-      return refuse('refused: some messages are still on their way to the Trash and were not deleted');
+      return refuse(`${PARTLY_EMPTIED}some messages are still on their way to the Trash`);
     }
     if (isWhole || isEmpty) return DONE;
-    return refuse('refused: some messages in the Trash were not on this device yet and were not deleted');
+    return refuse(`${PARTLY_EMPTIED}some messages in the Trash are not on this device yet`);
   }
 
   return {

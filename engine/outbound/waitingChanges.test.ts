@@ -432,7 +432,10 @@ test('a Trash that nobody could see here yet is not emptied, and the user hears 
   await trial.start({ imap: { port: relay.port } });
   await trial.look().catch(() => {});
   relay.decide = () => undefined;
-  assert.match(String((await trial.run({ op: 'empty_trash' })).error), /not on this device yet/);
+  assert.match(
+    String((await trial.run({ op: 'empty_trash' })).error),
+    /^refused: not everything was deleted: .* not on this device yet/,
+  );
   assert.deepEqual(await trial.onServer('Unseen'), { Trash: '' });
 });
 

@@ -43,6 +43,9 @@ export type FailureKind =
 /** The engine's word for what takes longer than anybody waits for an answer. */
 export const UNFINISHED = 'still_at_it: this takes longer than usual, and goes on';
 
+/** So begins what the engine says of a Trash where something is left. */
+export const PARTLY_EMPTIED = 'refused: not everything was deleted: ';
+
 const BEGINNINGS = {
   offline: 'offline: ',
   auth_required: 'auth_required: ',

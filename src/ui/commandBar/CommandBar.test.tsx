@@ -5,6 +5,7 @@ import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { ExecuteTaskCommand } from '../../../bridge/gates.ts';
 import { disconnectedConnector, type CommandInterpretResponse } from '../../connector/connector.ts';
 import { exampleHeader } from '../../data/search/exampleHeader.ts';
+import { PARTLY_EMPTIED } from '../../engine/failures.ts';
 import type { CommandSink } from '../mailTasks.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -177,6 +178,13 @@ const endings: [accountId: string, sink: CommandSink, route: object | null, sent
   [ME, sink, { route: 'platform', writable: false }, 0, [READ_ONLY]],
   [ME, refusing, null, 0, ['That change was not applied: engine refused: folder locked']],
   [ME, () => Promise.reject(new Error(' ')), null, 0, ['That change was not applied.']],
+  [
+    ME,
+    () => Promise.reject(new Error(`${PARTLY_EMPTIED}some are on their way`)),
+    null,
+    0,
+    ['Not everything was deleted: some are on their way'],
+  ],
 ];
 
 test('what can’t be changed is said, and nothing is sent to a read-only mailbox', async () => {

@@ -1,6 +1,6 @@
 /** The two ways in which the command bar changes mail, and what it says when that fails. */
 import type { AccountId } from '../../engine/accounts.ts';
-import { plainWords } from '../../engine/failures.ts';
+import { PARTLY_EMPTIED, plainWords } from '../../engine/failures.ts';
 import { executeTaskCommand } from '../../engine/tasks.ts';
 import type { AccountRouteMap } from '../accountsHub/accountRoutes.ts';
 import { nextRequestId } from '../bridge/requestIds.ts';
@@ -31,7 +31,12 @@ function isReadOnly(accountId: AccountId, routes: AccountRouteMap): boolean {
 }
 
 function tellFailure(error: unknown): void {
-  const reason = error instanceof Error ? plainWords(error.message.trim()) : '';
+  const words = error instanceof Error ? error.message.trim() : '';
+  if (words.startsWith(PARTLY_EMPTIED)) {
+    toasts.danger(`Not everything was deleted: ${words.slice(PARTLY_EMPTIED.length)}`);
+    return;
+  }
+  const reason = plainWords(words);
   toasts.danger(reason ? `That change was not applied: ${reason}` : 'That change was not applied.');
 }
 
