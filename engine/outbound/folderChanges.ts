@@ -240,6 +240,10 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
           const moved = new Map(slice.map((uid) => [uid, uidMap.get(uid) ?? null]));
           publish(store.moveCopies({ accountId, path }, { accountId, path: refuge }, uidValidity, moved));
         }
+      };
+      // Opened anew, it also shows what has come at the last moment, or what another device has made in its place.
+      const lookOnceMore = async (client: ImapFlow) => {
+        await client.mailboxOpen(path, { readOnly: true });
         if ((await homeless(client)).length > 0) throw new ServerFailure('refused', REFUSALS.new_mail);
       };
       /** As far as is known. */
@@ -250,6 +254,7 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
         await change(
           session,
           async (client) => {
+            if (folder.selectable) await lookOnceMore(client);
             isThere = false;
             await deleteMailbox(client, path);
           },

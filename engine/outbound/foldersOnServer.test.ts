@@ -71,6 +71,36 @@ test('a folder is not made or renamed under a name that cannot be', async () => 
   assert.equal(trial.readStore(`SELECT 1 FROM account_folder WHERE scope_key = 'Elsewhere'`).length, 1);
 });
 
+test('a letter that comes into a folder just before it is deleted stays, with all that was in it', async ({
+  onTestFinished,
+}) => {
+  const relay = await startCommandRelay(trial.server);
+  onTestFinished(relay.close);
+  await trial.begin({ imap: { port: relay.port } });
+  await trial.run({ op: 'create_folder', name: 'Leaving' });
+  const put = (subject: string) =>
+    trial.imap.append('Leaving', `From: Bob <bob@two.test>\r\nSubject: ${subject}\r\n\r\nHello\r\n`);
+  await put('Early');
+  await trial.idOf('Early');
+  let isCleared = false;
+  const asked = Promise.withResolvers<void>();
+  const arrived = Promise.withResolvers<void>();
+  relay.decide = (command) => {
+    isCleared ||= command.startsWith('UID MOVE');
+    if (!isCleared || !/^EXAMINE .*Leaving/.test(command)) return undefined;
+    asked.resolve();
+    return { comesAfter: arrived.promise };
+  };
+  const deleted = trial.run({ op: 'delete_folder', key: 'Leaving' });
+  await asked.promise;
+  await put('Late');
+  arrived.resolve();
+  assert.deepEqual(await deleted, { ok: false, error: 'refused: new mail has arrived in this folder' });
+  for (const subject of ['Early', 'Late']) {
+    await until(`${subject} is there`, async () => 'Leaving' in (await trial.onServer(subject)));
+  }
+});
+
 test('a folder that may only be read keeps its mail as it is', async () => {
   await trial.begin();
   await trial.run({ op: 'create_folder', name: 'Shared' });

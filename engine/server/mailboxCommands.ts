@@ -115,7 +115,7 @@ export async function purge(client: ImapFlow, uids: number[]): Promise<{ gone: S
 /** Closing expunges what anyone has marked as deleted, unless the mailbox was opened for reading only. */
 export async function leaveMailbox(client: ImapFlow): Promise<void> {
   if (!client.mailbox) return;
-  await client.mailboxOpen(client.mailbox.path, { readOnly: true });
+  if (!client.mailbox.readOnly) await client.mailboxOpen(client.mailbox.path, { readOnly: true });
   await client.mailboxClose();
 }
 
