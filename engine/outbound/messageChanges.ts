@@ -150,6 +150,9 @@ export function createMessageChanges(ports: MessageChangePorts) {
     const arrived = new Set(
       (await workIn(destination, within(destination, placed), failures, async () => {})).map(({ change }) => change),
     );
+    // Google keeps there whatever is in no bin. Here it lists only what is archived.
+    const isInAllMail = ({ copies }: Placed) =>
+      areLabels && destination === googleLabels.allMail() && copies.some(({ path }) => !isBin(keyOf(path)));
     const done: Placed[] = [];
     const added: Placed[] = [];
     const leaving = new Map<string, Placed[]>();
@@ -160,7 +163,7 @@ export function createMessageChanges(ports: MessageChangePorts) {
       const left = leftBy(one, target);
       if (left === 'filed since') {
         // Or an earlier try has moved it. What the user wanted next still counts then.
-        if (isThere && (one.change.wasTried || one.change.ruleId !== undefined)) done.push(one);
+        if ((isThere || isInAllMail(one)) && (one.change.wasTried || one.change.ruleId !== undefined)) done.push(one);
         else failures.set(one.change.opId, FILED_ELSEWHERE);
         continue;
       }
