@@ -495,7 +495,8 @@ test('a session that ended by itself makes no day look free, and a letter that w
   // A remembered password would sign in again as soon as the assistant is needed.
   await application.evaluate('tavren.auth.logout(true)');
   await application.untilShown('Message from a Tavren mailbox');
-  assert.doesNotMatch(await application.text(), /Ferry|two\.example/);
+  // What a screen reader is told stays a few seconds.
+  await application.until(`!/Ferry|two\\.example/.test(document.body.innerText)`, { withinMs: 10_000 });
   await signIn(true);
   await application.untilShown(`Re: Ferry ${address}`);
   cloud.faults['POST /api/v1/messages'] = 'none';

@@ -148,6 +148,7 @@ test('it is hidden with its mailbox and back with it, and nobody else sees it', 
 test('it moves to this computer with its mailbox, also where the cloud alone served that', async () => {
   await set({ engineOAuthRail: false });
   await untilHidden();
+  await application.until('tavren.auth.authState().then((state) => state.platformSessionUsable)');
   const { outcome } = await application.evaluate<{ outcome: string }>(`tavren.accounts.migrationRun('${idNow()}')`);
   assert.equal(outcome, 'migrated');
   await untilImported(HERE, LETTERS);
