@@ -8,7 +8,7 @@ import { isPlatformShapedAccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot } from '../../shared/compose/draftSnapshot.ts';
 import { STANDINGS } from '../../shared/sending/sendWords.ts';
 import { createStore, until } from '../createStore.ts';
-import { announce } from '../design/Announcer.tsx';
+import { announce, forgetSaid } from '../design/Announcer.tsx';
 import { claimFocus } from '../focus.ts';
 import { settingsStore } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
@@ -413,6 +413,7 @@ export function createLetterDesk(ports: LetterDeskPorts, firstFacts: ComposerFac
   function leaveCloud(): void {
     if (isRestOfCloud) toasts.dismiss(restToastId);
     toasts.dismissAbout(KEPT_HERE);
+    forgetSaid();
     const isOfCloud = ({ session }: OpenLetter) => isPlatformShapedAccountId(session.snapshot().accountId);
     for (const letter of snapshot().letters.filter(isOfCloud)) {
       const { session } = letter;

@@ -17,6 +17,8 @@ let lastId = 0;
 const said = createStore<readonly Announcement[]>([]);
 
 export const announce = (text: string): void => said.set([...said.snapshot(), { id: ++lastId, text }]);
+/** Somebody else sits here now. */
+export const forgetSaid = (): void => said.set([]);
 
 export function Announcer() {
   const announcements = useSyncExternalStore(said.subscribe, said.snapshot);
