@@ -241,23 +241,22 @@ export function createFolderChanges({ engine, returns, changesTried }: FolderCha
           publish(store.moveCopies({ accountId, path }, { accountId, path: refuge }, uidValidity, moved));
         }
       };
-      // Opened anew, it also shows what has come at the last moment, or what another device has made in its place.
-      const lookOnceMore = async (client: ImapFlow) => {
-        await client.mailboxOpen(path, { readOnly: true });
-        if ((await homeless(client)).length > 0) throw new ServerFailure('refused', REFUSALS.new_mail);
-      };
       /** As far as is known. */
       let isThere = true;
+      // Opened anew, it also shows what has come at the last moment, or what another device has made in its place.
+      const lookOnceMore = async (client: ImapFlow) => {
+        if (folder.selectable) {
+          await client.mailboxOpen(path, { readOnly: true });
+          if ((await homeless(client)).length > 0) throw new ServerFailure('refused', REFUSALS.new_mail);
+        }
+        isThere = false;
+      };
       leaving.add(leavingKey(accountId, path));
       try {
         if (folder.selectable) await session.withImap(clear, path);
         await change(
           session,
-          async (client) => {
-            if (folder.selectable) await lookOnceMore(client);
-            isThere = false;
-            await deleteMailbox(client, path);
-          },
+          (client) => deleteMailbox(client, path, () => lookOnceMore(client)),
           (paths) => !(isThere = paths.has(path)),
         );
       } catch (error) {

@@ -7,6 +7,7 @@ import type { MailTaskWire } from '../../src/engine/tasks.ts';
 import { startCommandRelay, type CommandFate } from '../../tools/commandRelay.ts';
 import { MailTrial } from '../../tools/mailTrial.ts';
 import { until } from '../../tools/until.ts';
+import { deleteMailbox, renameMailbox } from '../server/mailboxCommands.ts';
 
 const trial = new MailTrial();
 const NO_NAME = 'refused: this cannot be the name of a folder';
@@ -99,6 +100,26 @@ test('a letter that comes into a folder just before it is deleted stays, with al
   for (const subject of ['Early', 'Late']) {
     await until(`${subject} is there`, async () => 'Leaving' in (await trial.onServer(subject)));
   }
+});
+
+test('while a folder is renamed or deleted, whatever works over the same connection stays in its own', async () => {
+  await trial.begin();
+  await trial.imap.mailboxCreate('Old');
+  const { imap } = trial;
+  const changes = [() => renameMailbox(imap, 'Old', 'New'), () => deleteMailbox(imap, 'New')];
+  for (const change of changes) {
+    const { changed } = await trial.inMailbox('INBOX', async () => {
+      const changed = change();
+      for (let commands = 0; commands < 3; commands++) await imap.noop();
+      assert.partialDeepStrictEqual(imap.mailbox, { path: 'INBOX', readOnly: false });
+      return { changed };
+    });
+    await changed;
+  }
+  assert.deepEqual(
+    (await folders()).filter((path) => ['Old', 'New'].includes(path)),
+    [],
+  );
 });
 
 test('a folder that may only be read keeps its mail as it is', async () => {

@@ -119,15 +119,29 @@ export async function leaveMailbox(client: ImapFlow): Promise<void> {
   await client.mailboxClose();
 }
 
-export async function renameMailbox(client: ImapFlow, path: string, newPath: string): Promise<void> {
-  await leaveMailbox(client);
-  await ask(client, () => client.mailboxRename(path, newPath));
+/** Whatever else works over this connection waits: it would go on in another mailbox than its own. */
+async function betweenMailboxes<T>(client: ImapFlow, work: () => Promise<T>): Promise<T> {
+  const lock = await client.getMailboxLock('INBOX');
+  try {
+    return await work();
+  } finally {
+    lock.release();
+  }
 }
 
-export async function deleteMailbox(client: ImapFlow, path: string): Promise<void> {
-  await leaveMailbox(client);
-  await ask(client, () => client.mailboxDelete(path));
-}
+export const renameMailbox = (client: ImapFlow, path: string, newPath: string): Promise<unknown> =>
+  betweenMailboxes(client, async () => {
+    await leaveMailbox(client);
+    return ask(client, () => client.mailboxRename(path, newPath));
+  });
+
+/** `onLastLook` may open the mailbox once more, and prevents the end of it by an error. */
+export const deleteMailbox = (client: ImapFlow, path: string, onLastLook = async () => {}): Promise<unknown> =>
+  betweenMailboxes(client, async () => {
+    await onLastLook();
+    await leaveMailbox(client);
+    return ask(client, () => client.mailboxDelete(path));
+  });
 
 function toCopyAnswer({ uidValidity, uidMap }: { uidValidity?: bigint; uidMap?: Map<number, number> }): CopyAnswer {
   return { uidValidity: uidValidity === undefined ? null : String(uidValidity), uidMap: uidMap ?? new Map() };
