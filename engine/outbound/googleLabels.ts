@@ -95,6 +95,10 @@ export function createGoogleLabels({ store, session, publish }: MessageChangePor
   return {
     allMail,
 
+    /** Whether All Mail is meant, which holds the message anyway, and here lists only what is archived. */
+    isUnlistedIn: (path: string, { copies }: Placed): boolean =>
+      path === allMail() && copies.some((copy) => Object.hasOwn(LABEL_OF_KEY, keyOf(copy.path))),
+
     /** Whether the message is seen in another folder, in which its label can be taken off. */
     isKept: (path: string, one: Placed): boolean =>
       path !== allMail() && !isBin(keyOf(path)) && holderOf(path, one) !== undefined,

@@ -222,12 +222,15 @@ export function createMessageChanges(ports: MessageChangePorts) {
 
   async function addLabel(all: Placed[], label: FolderRole, failures: Failures): Promise<Placed[]> {
     const destination = await pathOf(label);
-    const { isBinnedSince } = readPlaces(store, accountId);
+    const { areLabels, isBinnedSince } = readPlaces(store, accountId);
     for (const one of all) if (isBinnedSince(one)) failures.set(one.change.opId, FILED_ELSEWHERE);
     const placed = all.filter(({ change }) => !failures.has(change.opId));
     const labelled = within(destination, placed);
     const done = await workIn(destination, labelled, failures, async () => {});
-    const bare = placed.filter(({ copies }) => copies.every(({ path }) => path !== destination));
+    const others = placed.filter(({ copies }) => copies.every(({ path }) => path !== destination));
+    const isHeld = (one: Placed) => areLabels && googleLabels.isUnlistedIn(destination, one);
+    done.push(...others.filter(isHeld));
+    const bare = others.filter((one) => !isHeld(one));
     for (const path of new Set(bare.map(({ copies }) => copies[0]!.path))) {
       const first = bare
         .filter(({ copies }) => copies[0]!.path === path)
