@@ -139,6 +139,8 @@ export function createMailReads({
         total = typeof read.total === 'number' ? read.total : 0;
         hasMore = offset < end || (total > 0 ? messages.length > 0 && offset < total : messages.length >= size);
       }
+      // Somebody else may have signed in while the cloud was answering.
+      if (!isOwned(accountId)) return { ...nothing, unavailable: true, reason: 'account_unresolved' };
       return {
         accountId,
         headers: [...headers.values()],
@@ -158,6 +160,7 @@ export function createMailReads({
       const { message: latest } = read;
       const chatId = latest.chat_external_id;
       const others = chatId && latest.message_count > 1 ? await readConversation(chatId, mailbox) : [];
+      if (!isOwned(accountId)) return [];
       const byId = new Map(others.map((message) => [message.id, message]));
       if (!byId.has(latest.id)) byId.set(latest.id, latest);
       return [...byId.values()]

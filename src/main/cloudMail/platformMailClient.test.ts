@@ -23,12 +23,12 @@ const message = (id: unknown, rest: object = {}) => ({
   ...rest,
 });
 
-function open(routes: FakeRoutes = {}) {
+function open(routes: FakeRoutes = {}, isOwned = (accountId: string): boolean => accountId === MAILBOX) {
   const cloud = createFakeCloud({ 'GET /api/v1/providers': PROVIDERS, ...routes });
   const resolved: string[] = [];
   const mail = createPlatformMailClient({
     api: cloud.api,
-    isOwned: (accountId) => accountId === MAILBOX,
+    isOwned,
     onProviderResolved: (accountId, provider) => void resolved.push(`${accountId} ${provider}`),
   });
   return { ...cloud, mail, resolved };
@@ -91,6 +91,23 @@ test('a list shows the Inbox as the other mailboxes do', async () => {
     header(40, { has_attachment: true, last_message_at: '2030-01-07T10:00:00.000Z' }),
   ]);
   assert.equal(asked[1], 'GET /api/v1/messages?channel_type=gmail&direction=inbound&limit=200&offset=0&search=invoice');
+});
+
+test('what the cloud answers once somebody else has signed in is told to nobody', async () => {
+  let isOwned = true;
+  const leaveWith = (answer: ReturnType<typeof ok>) => () => {
+    isOwned = false;
+    return answer;
+  };
+  const routes = {
+    'GET /api/v1/messages?': leaveWith(ok({ items: [message(42)], total: 1 })),
+    'GET /api/v1/messages/42': leaveWith(ok(message(42))),
+  };
+  const { mail } = open(routes, () => isOwned);
+  const page = await mail.list({ accountId: MAILBOX });
+  assert.deepEqual([page.headers, page.reason], [[], 'account_unresolved']);
+  isOwned = true;
+  assert.deepEqual(await mail.getThreadMessages({ accountId: MAILBOX, threadId: `${MAILBOX}::msg:42` }), []);
 });
 
 const BUSY = 'other@mail.example';
