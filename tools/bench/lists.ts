@@ -1,8 +1,7 @@
 /** Search over 100,000 conversations, and the list that a page keeps of 50,000. */
 import { createRealDataSource } from '../../src/data/live/dataSource.ts';
-import { parseSearchQuery } from '../../src/data/search/searchQuery.ts';
 import type { ThreadHeader } from '../../src/engine/mail.ts';
-import { compileSearch } from '../../src/main/search/compileSearch.ts';
+import { createReaderPortFromReader } from '../../src/main/reader/readerPort.ts';
 import { benchStore, openBenchReader } from './benchStore.ts';
 import { figure, percentile, timed, type Figure } from './figure.ts';
 import { findGarbageCollector } from './garbage.ts';
@@ -12,20 +11,31 @@ const CHANGES = 1000;
 const MB = 1024 * 1024;
 
 export async function benchLists(): Promise<Figure[]> {
-  return [await benchSearch(), ...(await benchLiveList())];
+  return [...(await benchSearch()), ...(await benchLiveList())];
 }
 
-async function benchSearch(): Promise<Figure> {
+async function benchSearch(): Promise<Figure[]> {
   const { accountId, rareWord, commonWords } = benchStore();
   const reader = openBenchReader();
-  const text = [rareWord, ...commonWords].join(' ');
-  const search = () => {
-    if (reader.search(compileSearch(parseSearchQuery(text), accountId)).length === 0) throw new Error('nothing found');
+  const port = createReaderPortFromReader(reader, accountId, null);
+  const p95Ms = async (query: string) => {
+    const times: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      times.push(
+        await timed(async () => {
+          if ((await port.search({ accountId, query })).length === 0) throw new Error('nothing found');
+        }),
+      );
+    }
+    return percentile(times, 0.95);
   };
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) times.push(await timed(search));
+  const wholeMs = await p95Ms([rareWord, ...commonWords].join(' '));
+  const begunMs = await p95Ms(commonWords[0].slice(0, 3));
   reader.close();
-  return figure('search: one rare and two common words, 95th percentile', percentile(times, 0.95), 'ms', 50);
+  return [
+    figure('search: one rare and two common words, 95th percentile', wholeMs, 'ms', 50),
+    figure('search: the beginning of a common word, 95th percentile', begunMs, 'ms', 50),
+  ];
 }
 
 async function benchLiveList(): Promise<Figure[]> {
