@@ -387,13 +387,24 @@ export function createDrafts({ engine, waitingCopies, attempts, announce }: Draf
       }
     },
 
-    /** What was deleted, also elsewhere, leaves no text here. Whoever has it open still hears of it. */
-    forgetDeleted(accountId: string, isNeeded: (accountId: string, draftId: string) => boolean): void {
+    /**
+     * What was deleted, also elsewhere, leaves no text here. Whoever has it open still hears of it. Where the whole folder was
+     * numbered anew, the server may have lost it: the answer is whether such a draft is to go there again.
+     */
+    forgetDeleted(accountId: string, isNeeded: (accountId: string, draftId: string) => boolean): boolean {
+      let isAnyLost = false;
       for (const draft of all.all(accountId)) {
         if (isNeeded(accountId, draft.draft_id) || !isDeleted(draft)) continue;
+        const [{ path, uidValidity }] = copiesOf(draft) as [DraftCopy];
+        if (store.progress({ accountId, path })?.uidValidity !== uidValidity) {
+          update.run({ ...draft, uploaded_sha256: null, copies_json: '[]' });
+          isAnyLost = true;
+          continue;
+        }
         bury.run(now(), accountId, draft.draft_id);
         engine.emit({ event: 'draft_gone', account_id: accountId, draft_id: draft.draft_id });
       }
+      return isAnyLost;
     },
 
     /** It was sent: the record of the send keeps its bytes, and looks after its copies on the server. */

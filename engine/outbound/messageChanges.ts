@@ -64,6 +64,9 @@ export function createMessageChanges(ports: MessageChangePorts) {
   const googleLabels = createGoogleLabels(ports);
   const at = (path: string) => ({ accountId, path });
 
+  /** Folders that waiting changes have been looked for in. */
+  const looked = new Set<string>();
+
   /** What a message shows that only lies here, such as a draft on its way, is no copy to change. */
   function locate(changes: MessageChange[]): Placed[] {
     return changes.map((change) => {
@@ -298,6 +301,15 @@ export function createMessageChanges(ports: MessageChangePorts) {
 
   /** Learns what the server has not told: the numbers of copies, and what a try without an answer has copied. */
   async function lookFirst(task: MessageTask, changes: MessageChange[]): Promise<void> {
+    // A server that was brought back from a copy may have given the number of one to another message.
+    const waited = changes.filter(({ ruleId, asker }) => ruleId === undefined && !asker?.isWaiting);
+    for (const path of new Set(locate(waited).flatMap(({ copies }) => copies.map((copy) => copy.path)))) {
+      if (looked.has(path) || !store.progress(at(path))?.isComplete) continue;
+      looked.add(path);
+      await session.synchronise(path).catch((error: unknown) => {
+        if (!isAnswer(error)) throw error;
+      });
+    }
     const unnumbered = locate(changes).flatMap(({ copies }) => copies.filter(({ uid }) => uid < 0));
     const paths = new Set(unnumbered.map(({ path }) => path));
     const target = targetOf(task);

@@ -38,6 +38,7 @@ import { createTrash } from './trash.ts';
 import { createWaitingCopies } from './waitingCopies.ts';
 import { DONE, refuse, textOf, type Verdict } from './verdict.ts';
 
+const SOON_MS = 1000;
 /** How long a change to a folder waits for those to its messages. */
 const CHANGES_FIRST_MS = 10_000;
 /** How long an agent waits until its draft is compared with what the server has. */
@@ -134,8 +135,8 @@ export function createOutbound(engine: Engine) {
       void finishDeletions();
       // After a bad stretch the pause until the next try has grown long.
       if (changes.hasWork(accountId)) void changesLane.start();
-      drafts.forgetDeleted(accountId, isLetterNeeded);
-      if (drafts.seesLost(accountId)) void copiesLane.start();
+      const isAnyLost = drafts.forgetDeleted(accountId, isLetterNeeded);
+      if (drafts.seesLost(accountId) || isAnyLost) void copiesLane.start();
     });
     session.onOnline(async () => {
       void categoriesLane.start();
@@ -155,6 +156,8 @@ export function createOutbound(engine: Engine) {
   const stopHearing = engine.accounts.onServerChanged((accountId) => {
     forgetPlaces(engine.queue, accountId, engine.steadyNow());
     changes.forgetPlaces(accountId);
+    // Drafts may have to go there once more, also where the account is online already.
+    attempts.rest(accountId, 'forgotten places', SOON_MS);
   });
 
   async function change(accountId: string, task: MessageTask): Promise<Verdict> {

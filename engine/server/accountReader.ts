@@ -27,12 +27,14 @@ export interface AccountReaderPorts {
   report(state: SyncState): void;
   /** A mailbox may have changed that nobody watches. */
   lookSoon(path: string): void;
+  /** The server was brought back from a copy. */
+  onWentBack(): void;
 }
 
 export function createAccountReader(
   engine: Engine,
   config: AccountConfig,
-  { bulk, report, lookSoon }: AccountReaderPorts,
+  { bulk, report, lookSoon, onWentBack }: AccountReaderPorts,
 ) {
   const { store, emit, publish, now, steadyNow } = engine;
   const accountId = config.account_id;
@@ -54,6 +56,7 @@ export function createAccountReader(
     (path) => {
       if (store.progress({ accountId, path })?.isComplete) lookSoon(path);
     },
+    onWentBack,
   );
 
   async function lookAtInbox(client: ImapFlow): Promise<void> {

@@ -74,6 +74,7 @@ function startReader({ isComplete, ingest = async () => {} }: { isComplete: bool
     forgetMailbox: ({ path }) => (progress.delete(path), NOTHING),
     knownUids: () => new Map([...known].map(([uid, isRead]) => [uid, { flags: { ...FLAGS, isRead }, hasBody: true }])),
     countCopies: () => known.size,
+    latestCopies: () => [],
     threadsOf: () => [],
     placesBeside: () => [],
     setFlags(_mailbox, flags) {

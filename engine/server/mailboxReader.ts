@@ -60,6 +60,9 @@ const LINKED_AT_ONCE = 250;
 /** Whoever reads mail waits for no more than these. */
 const CHANGED_AT_ONCE = 100;
 
+/** What is asked first, to learn whether numbers still stand for the same messages. */
+const RECOGNISED_FIRST = 20;
+
 /** A provider's other connections may hear late of what the user has just changed over one. */
 const HEARD_MS = 30_000;
 
@@ -70,6 +73,8 @@ export function createMailboxReader(
   filterOf: (path: string) => SearchObject | undefined,
   /** New mail in the Inbox is here from another mailbox, and may have been moved out of that. */
   onSeenElsewhere: (path: string) => void = () => {},
+  /** The server has lost its latest mail, and numbers stand for other messages than before. */
+  onWentBack: () => void = () => {},
 ) {
   /** How many messages each mailbox held at the last look, and which of them are not here. */
   const counts = new Map<string, { onServer: number; deleted: Set<number>; withheld: number }>();
@@ -85,6 +90,8 @@ export function createMailboxReader(
   let markedAtMs = -Infinity;
   /** How often in a row the newest headers did not come. */
   let brokenLists = 0;
+  /** Folders as a connection has them open, once their latest message was found to be the one that is here. */
+  const recognised = new WeakSet<object>();
 
   const refOf = (path: string): MailboxRef => ({ accountId, path });
   const attemptKey = (path: string, uid: number) => `${uid}:${path}`;
@@ -196,10 +203,13 @@ export function createMailboxReader(
       });
       return;
     }
+    const isJustOpened = !recognised.has(mailbox);
+    if (isJustOpened) progress = await followBack(client, path, progress);
 
     const since =
       highestModseq === undefined || progress.highestModseq === null ? null : BigInt(progress.highestModseq);
-    const tellsRemovals = since !== null && client.enabled.has('QRESYNC');
+    // Not what went while nobody listened, should the server have lost count of its changes.
+    const tellsRemovals = since !== null && client.enabled.has('QRESYNC') && !isJustOpened;
     const { rows, removed } = await readChanges(client, path, since);
     const known = store.knownUids(
       ref,
@@ -240,6 +250,62 @@ export function createMailboxReader(
       // Not what the rows say: one that changed meanwhile may be ahead of new mail that was not among them.
       highestModseq: highestModseq === undefined ? null : String(highestModseq > (since ?? 0n) ? highestModseq : since),
     });
+  }
+
+  /**
+   * A server that was brought back from a copy, or has lost count of its changes, has news below the marks up to which the
+   * folder was read. Answers from where to go on.
+   */
+  async function followBack(client: ImapFlow, path: string, seen: MailboxProgress): Promise<MailboxProgress> {
+    const ref = refOf(path);
+    const { uidNext, highestModseq = 0n } = openMailbox(client);
+    let firstLost = await findReused(client, ref);
+    if (firstLost === undefined && !recognised.has(openMailbox(client)) && uidNext > 0 && uidNext < seen.uidNext) {
+      // Or another connection has heard of mail that came after this one had opened the folder.
+      const told = await client.status(path, { uidNext: true });
+      if (told && told.uidNext && told.uidNext < seen.uidNext) firstLost = told.uidNext;
+    }
+    if (firstLost === undefined) {
+      const isCountedAnew = highestModseq < BigInt(seen.highestModseq ?? 0);
+      return isCountedAnew ? { ...seen, highestModseq: null } : seen;
+    }
+    onWentBack();
+    const back = { ...seen, uidNext: firstLost, highestModseq: null };
+    publishProgress(ref, back);
+    const lost = [...store.knownUids(ref).keys()].filter((uid) => uid >= firstLost);
+    publish(store.removeCopies(ref, lost));
+    return back;
+  }
+
+  /**
+   * The first number that the server has given once more. New mail would pass for what is here under its number: it would never
+   * show, and go when that is deleted. As soon as one message is the same, so are all before it.
+   */
+  async function findReused(client: ImapFlow, ref: MailboxRef): Promise<number | undefined> {
+    const mailbox = openMailbox(client);
+    let firstReused: number | undefined;
+    let below = Number.MAX_SAFE_INTEGER;
+    for (let most = RECOGNISED_FIRST; ; most *= 4) {
+      const copies = store.latestCopies(ref, below, most);
+      const uids = copies.map(({ uid }) => uid);
+      const isFirst = below === Number.MAX_SAFE_INTEGER;
+      if (isFirst && copies.length === 0) recognised.add(mailbox);
+      if (copies.length === 0) return firstReused;
+      const rows = await client.fetchAll(toSequenceSet(uids), { uid: true, envelope: true }, { uid: true });
+      const envelopes = new Map(rows.map(({ uid, envelope }) => [uid, envelope]));
+      for (const { uid, messageId, dateMs } of copies) {
+        const envelope = envelopes.get(uid);
+        if (!envelope?.messageId) continue;
+        if (!envelope.messageId.includes(messageId) && new Date(envelope.date ?? NaN).getTime() !== dateMs) {
+          firstReused = uid;
+          continue;
+        }
+        // Where later ones are gone, new mail may be coming under their numbers just now.
+        if (isFirst && uid === uids[0]) recognised.add(mailbox);
+        return firstReused;
+      }
+      below = uids.at(-1)!;
+    }
   }
 
   async function saveFlags(ref: MailboxRef, flags: (readonly [uid: number, MessageFlags])[]): Promise<void> {

@@ -68,7 +68,10 @@ export interface RunningSession extends AccountSession {
   setInterval(intervalMs: number): void;
 }
 
-/** `onServerChanged` runs after a first sign-in with another login or to another server, before anything is done there. */
+/**
+ * `onServerChanged` runs after a first sign-in with another login or to another server, before anything is done there. It runs, too,
+ * once a server turns out to have been brought back from a copy.
+ */
 export function createSession(
   engine: Engine,
   config: AccountConfig,
@@ -109,7 +112,7 @@ export function createSession(
 
   const lookAt = (path: string) => withImap((client) => reader.look(client, path), path);
   const lookSoon = (path: string) => void lookAt(path).catch(() => {});
-  const reader = createAccountReader(engine, config, { bulk, report, lookSoon });
+  const reader = createAccountReader(engine, config, { bulk, report, lookSoon, onWentBack: onServerChanged });
 
   async function run(): Promise<void> {
     while (!stopping.signal.aborted) {

@@ -444,6 +444,14 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         .pluck()
         .get(findMailbox(mailbox)?.mailbox_id ?? -1) as number,
 
+    latestCopies: (mailbox, below, most) =>
+      sql(
+        `SELECT uid, message_id_header AS messageId, date_ms AS dateMs FROM known_copy
+         JOIN message ON row_id = message_row
+         WHERE mailbox_id = ? AND uid > 0 AND uid < ? AND message_id_header IS NOT NULL
+         ORDER BY uid DESC LIMIT ?`,
+      ).all(findMailbox(mailbox)?.mailbox_id ?? -1, below, most) as ReturnType<MailStore['latestCopies']>,
+
     placesBeside(mailbox, uids) {
       return sql(
         `SELECT DISTINCT path FROM known_copy AS here JOIN known_copy AS other USING (message_row)

@@ -146,6 +146,8 @@ export interface MailStore {
   /** The known copies of a mailbox, all or those among `uids`, with what is still missing. */
   knownUids(mailbox: MailboxRef, uids?: number[]): Map<number, { flags: MessageFlags; hasBody: boolean }>;
   countCopies(mailbox: MailboxRef): number;
+  /** By what the server can recognise them, the latest first. */
+  latestCopies(mailbox: MailboxRef, below: number, most: number): { uid: number; messageId: string; dateMs: number }[];
   /** In which other mailboxes these lie too, as far as is known. */
   placesBeside(mailbox: MailboxRef, uids: number[]): string[];
   setFlags(mailbox: MailboxRef, flags: Map<number, MessageFlags>): Delta;
