@@ -5,6 +5,7 @@ import { foldedWords, isMachine } from '../../src/engine/contactWords.ts';
 import type { EmailAddress } from '../../src/engine/mail.ts';
 import type { ParsedMessage } from '../mime/parseMessage.ts';
 import { recipientName } from '../../src/data/render/senderSignals.ts';
+import { isSameContact, type ContactWords } from './ownContactWords.ts';
 import type { Sql } from './statements.ts';
 
 /** Who met whom in the messages of one transaction. */
@@ -155,41 +156,60 @@ const isCovered = ({ details_json }: ContactRow, emails: string[]) => {
   return (JSON.parse(details_json) as { emails: string[] }).emails.every((email) => covered.has(email.toLowerCase()));
 };
 
-/** Answers with the reason for a refusal, which the user reads. */
+/** What a row holds beside its columns. */
+export interface ContactDetails extends Omit<ContactWords, 'display_name'> {
+  provider_id?: string;
+  etag?: string;
+  /** Of somebody whom others describe too, the user has changed something. */
+  is_changed_here?: true;
+  /** Beside that mark, unless an earlier version has set it. */
+  provider_says?: ContactWords;
+}
+
+export const wordsOf = (contact: Record<string, unknown>): ContactWords => ({
+  display_name: textOrNull(contact.display_name),
+  given_name: textOrNull(contact.given_name),
+  family_name: textOrNull(contact.family_name),
+  org: textOrNull(contact.org),
+  title: textOrNull(contact.title),
+  emails: [...new Set(texts(contact.emails).map((email) => email.trim()))].filter(Boolean),
+  phones: texts(contact.phones),
+});
+
+/** What was said of a contact before the user changed it; nothing where that is not known. */
+export function originalOf(row: { display_name: string | null; details_json: string }): ContactWords | undefined {
+  const details = JSON.parse(row.details_json) as ContactDetails;
+  return details.is_changed_here ? details.provider_says : wordsOf({ ...details, display_name: row.display_name });
+}
+
+/** Answers with the reason for a refusal, which the user reads. A provider's contact comes with what the provider says. */
 export function saveContact(
   sql: Sql,
   contact: Record<string, unknown>,
-  { isFromProvider = false } = {},
+  providerSays?: ContactWords,
 ): string | undefined {
   const accountId = textOrNull(contact.account_id);
   const contactId = textOrNull(contact.contact_id);
   if (!accountId || !contactId) return 'A contact needs an account and an id.';
-  const emails = [...new Set(texts(contact.emails).map((email) => email.trim()))].filter(Boolean);
+  const { display_name: name, ...words } = wordsOf(contact);
+  const { emails } = words;
   if (!emails.length || !emails.every((email) => EMAIL.test(email))) return 'Enter a valid email address.';
-  const before = sql('SELECT details_json FROM contact WHERE account_id = ? AND contact_id = ?').get(
+  const before = sql('SELECT display_name, details_json FROM contact WHERE account_id = ? AND contact_id = ?').get(
     accountId,
     contactId,
-  ) as Pick<ContactRow, 'details_json'> | undefined;
-  const known = JSON.parse(before?.details_json ?? '{}') as {
-    provider_id?: string;
-    etag?: string;
-    is_changed_here?: true;
-  };
-  const isChangedHere = known.is_changed_here || (before !== undefined && !isFromProvider);
+  ) as Pick<ContactRow, 'display_name' | 'details_json'> | undefined;
+  const known = JSON.parse(before?.details_json ?? '{}') as Partial<ContactDetails>;
+  const source = textOrNull(contact.source) ?? 'user';
+  const original = providerSays ?? (before && originalOf(before));
+  const isChangedHere = original ? !isSameContact(original, { display_name: name, ...words }) : known.is_changed_here;
   const details = {
-    emails,
-    phones: texts(contact.phones),
-    given_name: textOrNull(contact.given_name),
-    family_name: textOrNull(contact.family_name),
-    org: textOrNull(contact.org),
-    title: textOrNull(contact.title),
+    ...words,
     photo_url: textOrNull(contact.photo_url),
     // Pages never see by what the provider knows it, and must not take that away.
     provider_id: textOrNull(contact.provider_id) ?? known.provider_id ?? null,
     etag: textOrNull(contact.etag) ?? known.etag ?? null,
-    ...(isChangedHere && { is_changed_here: true }),
+    ...(isChangedHere && { is_changed_here: true, ...(source === 'provider' && { provider_says: original }) }),
   };
-  const name = textOrNull(contact.display_name);
   // What mail has taught about these addresses goes to the contact that now has them.
   let sent = 0;
   let received = 0;
@@ -225,12 +245,12 @@ export function saveContact(
   ).run(
     accountId,
     contactId,
-    textOrNull(contact.source) ?? 'user',
+    source,
     sent,
     received,
     lastMs,
     name,
-    foldedWords([name, details.given_name, details.family_name, details.org, ...emails]),
+    foldedWords([name, words.given_name, words.family_name, words.org, ...emails]),
     JSON.stringify(details),
   );
   return undefined;

@@ -1,8 +1,8 @@
-/** Takes over what a provider's address book holds now. What the user typed or deleted here stays as it is. */
-import { isDeepStrictEqual } from 'node:util';
+/** Takes over what a provider's address book holds now. What the user typed, changed or deleted here stays as it is. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3-multiple-ciphers';
-import { isEmailAddress, saveContact } from './contacts.ts';
+import { isEmailAddress, originalOf, saveContact, wordsOf } from './contacts.ts';
+import { isSameContact, withOwnChanges, type ContactWords } from './ownContactWords.ts';
 import type { Sql } from './statements.ts';
 
 type Text = string | null | undefined;
@@ -65,34 +65,28 @@ function take(sql: Sql, accountId: string, id: string, given: ProviderContact): 
   const known = sql('SELECT * FROM contact WHERE account_id = ? AND contact_id = ?').get(accountId, id) as
     | Known
     | undefined;
-  if (known && (known.is_deleted || known.source === 'user')) return false;
-  const contact = known ? withOwnChanges(given, known) : given;
-  if (known?.source === 'provider' && isSame(known, contact)) return false;
-  const row = { ...contact, account_id: accountId, contact_id: id, source: 'provider' };
-  return saveContact(sql, row, { isFromProvider: true }) === undefined;
-}
-
-/** The provider never hears of what the user changed here, so its own words must not take the place of that. */
-function withOwnChanges(given: ProviderContact, { display_name, details_json }: Known): ProviderContact {
-  const { is_changed_here, emails, org } = JSON.parse(details_json) as ProviderContact & { is_changed_here?: true };
-  if (is_changed_here) return { ...given, display_name, emails, org };
+  const says = wordsOf({ ...given });
+  const put = (contact: ContactWords) => {
+    const place = { provider_id: given.provider_id, account_id: accountId, contact_id: id, source: 'provider' };
+    return saveContact(sql, { ...contact, ...place }, says) === undefined;
+  };
+  if (!known) return put(says);
+  if (known.is_deleted || known.source === 'user') return false;
+  const own = wordsOf({ ...JSON.parse(known.details_json), display_name: known.display_name });
+  const original = originalOf(known);
+  const earlier = original ?? unknownChanges(own);
   // Mail has told the name that the provider does not know.
-  return given.display_name?.trim() ? given : { ...given, display_name };
+  says.display_name ??= earlier.display_name;
+  const contact = withOwnChanges(says, earlier, own);
+  const isKnown = original && isSameContact(original, says) && isSameContact(own, contact);
+  return !(isKnown && known.source === 'provider') && put(contact);
 }
 
-function isSame({ display_name, details_json }: Known, contact: ProviderContact): boolean {
-  const details = JSON.parse(details_json) as Record<string, unknown>;
-  const fields = ['given_name', 'family_name', 'org', 'title'] as const;
-  return isDeepStrictEqual(
-    [display_name, details.emails, details.phones, ...fields.map((field) => details[field])],
-    [
-      contact.display_name?.trim() ? contact.display_name : null,
-      contact.emails,
-      contact.phones,
-      ...fields.map((field) => (contact[field]?.trim() ? contact[field] : null)),
-    ],
-  );
-}
+/**
+ * Earlier versions noted only that a contact was changed here, and from then on took neither its name nor its organisation and
+ * addresses from the provider. What it has of them stays, and what it lacks comes.
+ */
+const unknownChanges = (own: ContactWords): ContactWords => ({ ...own, display_name: null, org: null, emails: [] });
 
 /** What the user has changed stays as his own, and whom he has met in mail stays known from there. */
 function forget(sql: Sql, accountId: string, id: string): boolean {
