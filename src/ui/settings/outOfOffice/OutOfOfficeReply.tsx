@@ -54,8 +54,8 @@ const HEADINGS = { before: 'Set for later', during: 'Now', after: 'Over' };
 const whenItReplies = (record: OutOfOffice) => HEADINGS[phaseOf(record, Date.now())];
 
 export function OutOfOfficeReply({ account }: { account: AccountSummary }) {
-  const { accountId, oauthProvider } = account;
-  const [desk] = useState(() => createOooDesk(accountId));
+  const { oauthProvider } = account;
+  const [desk] = useState(() => createOooDesk(account));
   const { read, save, form, unsaved, version } = useSyncExternalStore(desk.subscribe, desk.snapshot);
   useEffect(() => {
     void desk.open();

@@ -2,8 +2,8 @@
  * The absence reply of one mailbox: what the provider says of it, and what the user is writing. Nothing counts as saved
  * before the provider has said it back.
  */
-import type { AccountId } from '../../../engine/accounts.ts';
 import type { OutOfOffice } from '../../../engine/commands.ts';
+import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { createStore } from '../../createStore.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { unusedWords } from '../../unusedWords.ts';
@@ -39,7 +39,7 @@ export interface OooDeskState {
 
 export type OooDesk = ReturnType<typeof createOooDesk>;
 
-export function createOooDesk(accountId: AccountId) {
+export function createOooDesk({ accountId, email, displayName }: AccountSummary) {
   const words = `out of office of ${accountId}`;
   const { snapshot, subscribe, set } = createStore<OooDeskState>({
     read: { phase: 'idle' },
@@ -53,7 +53,7 @@ export function createOooDesk(accountId: AccountId) {
     set({ ...snapshot(), ...next });
     // Whoever has left the section meanwhile hears of it too.
     if (isOpen || next.save?.phase !== 'error') return;
-    toasts.danger(`Your out-of-office reply: ${next.save.error}`, { durationMs: 15_000 });
+    toasts.danger(`Out-of-office reply of ${email || displayName}: ${next.save.error}`, { durationMs: 15_000 });
   };
 
   const readRecord = () => askMailbox({ command: 'get_out_of_office', account_id: accountId }, 'out_of_office');
@@ -126,7 +126,9 @@ export function createOooDesk(accountId: AccountId) {
       const answer = await readRecord();
       if (answer.ok) {
         const record = answer.event.out_of_office;
-        return show(record, applied.ok ? { phase: 'saved', record } : { phase: 'error', error: applied.error }, form);
+        if (applied.ok) return show(record, { phase: 'saved', record }, form);
+        // What was typed stays, to be mended and saved again.
+        return change({ read: { phase: 'ready', record }, save: { phase: 'error', error: applied.error } });
       }
       if (!applied.ok) return fail(applied.error);
       const error = `Applied, but could not re-read the mailbox: ${answer.error}`;

@@ -3,7 +3,9 @@ import assert from 'node:assert/strict';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, test } from 'vitest';
 import type { OutOfOffice } from '../../../engine/commands.ts';
+import { toasts } from '../../toast/toasts.ts';
 import { namesOfAll } from '../../unsavedWork.ts';
+import { unusedWords } from '../../unusedWords.ts';
 import { done, installTestMailbox, refused, type TestReplies } from '../capabilityGate/testMailbox.ts';
 import { readClockTime } from './clockTime.ts';
 import {
@@ -18,7 +20,10 @@ import {
 } from './oooModel.ts';
 import { OutOfOfficeSection } from './OutOfOfficeSection.tsx';
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  unusedWords.clear();
+});
 
 const scheduled = (startLocal: string, endLocal: string): OooFormState => ({
   ...emptyOooForm(),
@@ -106,13 +111,12 @@ test('saved is only what the mailbox says back, and a refusal loses no text', as
   assert.deepEqual(asked[1], { command: 'apply_out_of_office' });
   assert.equal(screen.getByRole('alert').textContent, 'Write one text only');
   assert.equal(screen.queryByText(/^Saved/), null);
-  assert.equal(replySwitch().checked, false);
-
+  assert.ok(screen.getByText(/^Now: Off/));
+  assert.equal(replySwitch().checked, true);
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Subject').value, 'Away');
   assert.deepEqual(namesOfAll(), ['Out-of-office reply']);
 
   refusal = null;
-  await press('Bring it back');
-  assert.equal(screen.getByLabelText<HTMLInputElement>('Subject').value, 'Away');
   await press('Save out of office');
   assert.ok(
     screen.getByText(
@@ -120,6 +124,25 @@ test('saved is only what the mailbox says back, and a refusal loses no text', as
     ),
   );
   assert.deepEqual(namesOfAll(), []);
+});
+
+test('whoever has gone on meanwhile hears whose reply was refused, and finds what they wrote', async () => {
+  const applying = Promise.withResolvers<object>();
+  const replies = {
+    get_out_of_office: { event: 'out_of_office', out_of_office: { ...OFF, internal_html: '<p>Away</p>' } },
+    set_settings: { event: 'settings' },
+    apply_out_of_office: () => applying.promise,
+  };
+  await open(replies);
+  fireEvent.change(screen.getByLabelText('Subject'), { target: { value: 'Away' } });
+  await press('Save out of office');
+  cleanup();
+  await act(async () => applying.resolve(refused('the provider is busy')));
+  assert.equal(toasts.snapshot()[0]?.message, 'Out-of-office reply of ada@x.example: the provider is busy');
+  toasts.clear();
+  await open(replies);
+  await press('Bring it back');
+  assert.equal(screen.getByLabelText<HTMLInputElement>('Subject').value, 'Away');
 });
 
 test('a reply without a text is not saved, and its field says what is missing', async () => {

@@ -23,13 +23,13 @@ export interface RulesProps {
 }
 
 export function Rules({ account, isLocal, onRefused }: RulesProps) {
-  const { accountId, oauthProvider } = account;
+  const { accountId, email, displayName, oauthProvider } = account;
   const [desk] = useState(() =>
-    createRuleDesk(
-      (isLocal ? createLocalRules : createProviderRules)(accountId),
-      `${isLocal ? 'local ' : ''}rule of ${accountId}`,
+    createRuleDesk((isLocal ? createLocalRules : createProviderRules)(accountId), {
+      name: `${isLocal ? 'local ' : ''}rule of ${accountId}`,
+      mailbox: email || displayName,
       onRefused,
-    ),
+    }),
   );
   const { rules, listFailure, form, deleting, isBusy, error, approximation } = useSyncExternalStore(
     desk.subscribe,

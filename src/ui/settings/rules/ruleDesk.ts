@@ -40,8 +40,16 @@ const approximationOf = ({ isApproximated, warnings = [] }: SavedRule) => (isApp
 
 export type RuleDesk = ReturnType<typeof createRuleDesk>;
 
-/** `name` is one that no other list of rules has. `onRefused` hears that the list, once readable, was refused. */
-export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () => void = () => {}) {
+export interface RuleDeskOptions {
+  /** One that no other list of rules has. */
+  name: string;
+  /** As the user knows it. */
+  mailbox: string;
+  /** Hears that the list, once readable, was refused. */
+  onRefused?: (() => void) | undefined;
+}
+
+export function createRuleDesk(keeper: RuleKeeper, { name, mailbox, onRefused }: RuleDeskOptions) {
   /** Written for the rule as it stands; one that was changed elsewhere begins anew. */
   const wordsFor = (before?: KeptRule) => `${name} ${JSON.stringify(before ?? null)}`;
   const keepWords = (draft: RuleDraft, before?: KeptRule) =>
@@ -65,7 +73,7 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
     const answer = await keeper.list();
     if (isClosed || reading !== lastReading) return null;
     change(answer.ok ? { rules: answer.rules, listFailure: null } : { rules: null, listFailure: answer.error });
-    if (!answer.ok) onRefused();
+    if (!answer.ok) onRefused?.();
     return answer.ok ? answer.rules : null;
   }
 
@@ -80,7 +88,7 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
     if (!begin()) return false;
     const answer = await work();
     if (isClosed) {
-      if (!answer.ok) reportLate(`The rules were not changed: ${answer.error}`);
+      if (!answer.ok) reportLate(`The rules of ${mailbox} were not changed: ${answer.error}`);
       return answer.ok;
     }
     change(answer.ok ? { approximation: approximationOf(answer) } : { error: answer.error });
@@ -136,7 +144,10 @@ export function createRuleDesk(keeper: RuleKeeper, name: string, onRefused: () =
 
       const answer = await keeper.save(rule, before, rules ?? []);
       if (answer.ok) unusedWords.forget(wordsFor(before));
-      if (isClosed) return answer.ok ? undefined : reportLate(`The rule “${rule.name}” was not saved: ${answer.error}`);
+      if (isClosed)
+        return answer.ok
+          ? undefined
+          : reportLate(`The rule “${rule.name}” of ${mailbox} was not saved: ${answer.error}`);
       const isReplaced = before !== undefined && keeper.replacesOnChange;
       if (!answer.ok) {
         change({ error: `${answer.error}${isReplaced ? MAY_BE_GONE : ''}`, isBusy: false });

@@ -278,6 +278,6 @@ test('a refusal is told also to whoever has closed the settings meanwhile', asyn
   cleanup();
   await act(async () => saving.resolve(refused('the store is full')));
   const [{ message } = {}] = toasts.snapshot();
-  assert.equal(message, 'The rule “From anyone at quay.example” was not saved: the store is full');
+  assert.equal(message, 'The rule “From anyone at quay.example” of ada@x.example was not saved: the store is full');
   toasts.clear();
 });
