@@ -44,7 +44,7 @@ export function Shell({ platform }: { platform: string }) {
   const { accounts, activeAccountId } = hub;
   const { firstRun, endFirstRun } = useFirstRun(hub);
   const go = useNavigation(hub, firstRun);
-  useStoredView(go, activeAccountId, firstRun);
+  useStoredView(go, hub, firstRun);
   const letters = useLettersOverMail(go.toMail);
 
   useState(quotasOfPage);
