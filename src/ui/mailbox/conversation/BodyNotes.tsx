@@ -29,26 +29,30 @@ export function BodyNotes(props: BodyNotesProps) {
   const { blockedCount, otherCount, trackerCount, loadableCount, loadedCount, failedCount, inlineFailedCount } = props;
   const isOnlyTrackers = blockedCount > 0 && trackerCount === blockedCount;
   const trackers = count(trackerCount, 'tracker blocked', 'trackers blocked');
+  const done = trackerCount > 0 ? [trackers] : [];
+  if (loadedCount > 0) done.push(count(loadedCount, 'image loaded', 'images loaded'));
+  else if (loadableCount > failedCount) done.push('Loading images…');
   return (
     <>
       {isOnlyTrackers && <Note kind="tracker-count">{trackers}</Note>}
       {!isOnlyTrackers && blockedCount > 0 && !props.isLoadingAllowed && <BlockedNote {...props} />}
       {!isOnlyTrackers && props.isLoadingAllowed && trackerCount + loadableCount > 0 && (
-        <Note kind="remote-loaded">
-          {[
-            ...(trackerCount > 0 ? [trackers] : []),
-            ...(loadableCount > 0 ? [count(loadedCount, 'image loaded', 'images loaded')] : []),
-          ].join(' · ')}
-        </Note>
-      )}
-      {failedCount > 0 && (
-        <Note kind="remote-load-failed">
-          <span>
-            <strong>{numberText.format(failedCount)}</strong>
-            {failedCount === 1 ? ' remote image couldn’t be loaded' : ' remote images couldn’t be loaded'}
-          </span>
-          <TextButton onClick={props.onRetry}>Try again</TextButton>
-        </Note>
+        <div className="msg-notes-line">
+          {done.length > 0 && (
+            <Note kind="remote-loaded">
+              <span>{done.join(' · ')}</span>
+            </Note>
+          )}
+          {failedCount > 0 && (
+            <Note kind="remote-load-failed">
+              <span>
+                <strong>{numberText.format(failedCount)}</strong>
+                {failedCount === 1 ? ' remote image couldn’t be loaded' : ' remote images couldn’t be loaded'}
+              </span>
+              <TextButton onClick={props.onRetry}>Try again</TextButton>
+            </Note>
+          )}
+        </div>
       )}
       {props.isLoadingAllowed && otherCount > 0 && (
         <Note kind="remote-other-blocked">
