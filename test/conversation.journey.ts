@@ -131,6 +131,73 @@ test('an Arabic row begins with its subject, and a letter that is dark already i
   );
 });
 
+test('a long address breaks wherever it stands, and only a layout that is really wider is made smaller', async () => {
+  const address = `https://shop.example/confirm/${'Zx9aQ7bT2kLm'.repeat(20)}`;
+  const words = 'Please confirm your reservation of the morning ferry within twenty-four hours. '.repeat(4);
+  const table = (width: number, direction = 'ltr') =>
+    `<div dir="${direction}"><table width="${width}"><tr><td style="font-size:14px">${words}<p>${address}</p></td></tr></table></div>`;
+  const cases: [subject: string, html: string, look: { isSmaller: boolean; scrolls: boolean }][] = [
+    ['In a line', `<p>${words}</p><p>${address}</p>`, { isSmaller: false, scrolls: false }],
+    ['Without blanks', `<pre>${words}${address}</pre>`, { isSmaller: false, scrolls: false }],
+    [
+      'Beside narrow columns',
+      `<table><tr><td>Administration</td><td>${words}</td><td>${address}</td></tr></table>`,
+      { isSmaller: false, scrolls: false },
+    ],
+    ['A little wider', table(650), { isSmaller: true, scrolls: false }],
+    ['Far wider', table(1400), { isSmaller: true, scrolls: true }],
+    ['Far wider to the left', table(1400, 'rtl'), { isSmaller: true, scrolls: true }],
+  ];
+  for (const [subject, html, look] of cases) {
+    const head = `From: port@far.example\nSubject: ${subject}\nMIME-Version: 1.0\nContent-Type: text/html`;
+    await server.deliver(SAMPLE_OWNER.email, `${head}\n\n${html}`);
+    await application.openConversation(subject);
+    await untilInLetter('shop.example');
+    const shown = await application.evaluate(`(() => {
+      const { documentElement: page, body } = ${letters}[0].contentDocument;
+      const zoom = Number(body.firstElementChild.style.zoom || 1);
+      const word = new Range();
+      const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+      const torn = [];
+      while (texts.nextNode()) {
+        for (const { 0: { length }, index } of texts.currentNode.data.matchAll(/\\w+/g)) {
+          word.setStart(texts.currentNode, index);
+          word.setEnd(texts.currentNode, index + length);
+          if (length < 20 && word.getClientRects().length > 1) torn.push(String(word));
+        }
+      }
+      return { isSmaller: zoom < 1, isReadable: 14 * zoom >= 10, scrolls: page.scrollWidth > page.clientWidth, torn };
+    })()`);
+    assert.deepEqual(shown, { ...look, isReadable: true, torn: [] }, subject);
+  }
+});
+
+test('pictures that fail are told of beside what was blocked, and move no line of the letter', async () => {
+  const head = 'From: port@far.example\nSubject: Lost pictures\nMIME-Version: 1.0\nContent-Type: text/html';
+  const pictures = [1, 2, 3].map((at) => `<img src="https://pics.example/${at}.png" width="90" height="60">`);
+  const tracker = '<img src="https://pics.example/open.gif" width="1" height="1">';
+  await server.deliver(SAMPLE_OWNER.email, `${head}\n\n<p>Three views of the quay</p>${tracker}${pictures.join('')}`);
+  await application.untilShown('Lost pictures');
+  await application.evaluate(`(() => {
+    globalThis.places = new Set();
+    const note = () => document.querySelector('article[aria-label$="Lost pictures"] [data-tavren-security]');
+    const look = () => {
+      const frame = note() && ${letters}[0];
+      if (frame) places.add(frame.getBoundingClientRect().top);
+      if (!document.querySelector('[data-tavren-security=remote-load-failed]')) requestAnimationFrame(look);
+    };
+    look();
+  })()`);
+  await application.openConversation('Lost pictures');
+  await application.untilShown('remote images couldn’t be loaded');
+  const notes = `[...document.querySelectorAll('[data-tavren-security]')].map(({ innerText }) => innerText.replace(/\\s+/g, ' '))`;
+  assert.deepEqual(await application.evaluate(notes), [
+    '1 tracker blocked',
+    '3 remote images couldn’t be loaded Try again',
+  ]);
+  assert.equal(await application.evaluate('places.size'), 1);
+});
+
 test('styles that would hold up the window for minutes cost a moment, and the space bar reads on', async () => {
   await server.deliver(SAMPLE_OWNER.email, slowStylesLetter());
   await application.openConversation(SLOW_STYLES);

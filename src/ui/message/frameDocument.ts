@@ -1,6 +1,7 @@
 /** The document in which a letter is shown: its policy first, then its surface, then the letter itself. */
 import { textOfMarkup } from '../../data/render/markup.ts';
 import { BLOCKED_IMAGE_PLACEHOLDER_CSS } from '../../data/render/remoteImages.ts';
+import { LONG_WORDS_CSS } from './letterWords.ts';
 
 export const FRAME_ROOT_CLASS = 'tavren-root';
 
@@ -65,12 +66,13 @@ export function buildFrameDocument(body: string, { surface, theme, isTrimmed = f
     surfaceCss(surface, theme, isTrimmed) +
     // The frame is as tall as its letter. A bar at its side would come, and sometimes stay, as pictures arrive.
     'html{overflow-y:hidden;scrollbar-width:thin;scrollbar-color:#8888 transparent}' +
-    'img{max-width:100%;height:auto}' +
+    'img{max-width:100%;height:auto}pre{white-space:pre-wrap}' +
     `a{color:${frameLinkColour(surface, theme)}}` +
     'blockquote{margin:0 0 0 .5em;padding-left:.8em;border-left:2px solid rgba(124,58,237,.4)}' +
     `.${FRAME_ROOT_CLASS}{display:flow-root}` +
     '::highlight(tavren-find){background-color:#fde68a;color:#111}' +
     '::highlight(tavren-find-active){background-color:#f59e0b;color:#111}' +
+    LONG_WORDS_CSS +
     BLOCKED_IMAGE_PLACEHOLDER_CSS +
     `</style></head><body><div class="${FRAME_ROOT_CLASS}">${body}</div></body></html>`
   );
