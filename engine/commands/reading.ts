@@ -1,5 +1,5 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { SearchObject } from 'imapflow';
 import type { SearchMeta } from '../../src/engine/events.ts';
 import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
@@ -27,6 +27,8 @@ const withAll = ([word, ...others]: readonly string[]): SearchObject => ({
 const MOST_FOLDERS_ASKED = 5;
 const DEFAULT_HITS = 50;
 const MAX_HITS = 1000;
+/** Nobody waits for earlier mail to be found in one more way: most of the time belongs to others. */
+const REST_MS = 40;
 
 /** Its text may also be left out for its length. */
 const isMissing = ({ body_rev }: MessageModel) => !body_rev;
@@ -42,13 +44,23 @@ export function createReadingFamily(engine: Engine): CommandFamily {
   /** An agent may ask for many at once. Between two of them others get their answers. */
   let lastSearch = Promise.resolve();
   // The next start goes on.
-  const corrected = correctSenders().catch(() => log('the senders of earlier mail could not be corrected'));
+  const broughtUpToDate = correctSenders()
+    .catch(() => log('the senders of earlier mail could not be corrected'))
+    .then(spellPlainly)
+    .catch(() => log('earlier mail could not be indexed anew'));
 
   async function correctSenders(): Promise<void> {
     await nextTurn();
     for (const deltas of store.correctSenders()) {
       deltas.forEach(publish);
       await nextTurn();
+      if (isStopped) return;
+    }
+  }
+
+  async function spellPlainly(): Promise<void> {
+    for (const _ of store.spellPlainly()) {
+      await sleep(REST_MS);
       if (isStopped) return;
     }
   }
@@ -180,7 +192,7 @@ export function createReadingFamily(engine: Engine): CommandFamily {
 
     async stop() {
       isStopped = true;
-      await corrected;
+      await broughtUpToDate;
     },
   };
 }

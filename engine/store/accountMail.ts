@@ -65,6 +65,18 @@ export function* inSlices(db: KeyedDatabase, work: () => boolean): Generator<voi
   }
 }
 
+/** Joins pieces of the search index: those of the same size where there are many, or all of them. */
+export function joinIndex(db: KeyedDatabase, sql: Sql, which: 'many' | 'all'): Generator<void> {
+  const countChanges = () => sql('SELECT total_changes()').pluck().get() as number;
+  const pages = which === 'all' ? -PAGES_AT_ONCE : PAGES_AT_ONCE;
+  return inSlices(db, () => {
+    const before = countChanges();
+    sql(`INSERT INTO thread_search (thread_search, rank) VALUES ('merge', ${pages})`).run();
+    // The order itself counts as one.
+    return countChanges() - before > 1;
+  });
+}
+
 /** Makes the file as small as what is in it. */
 export function freeRoom(db: KeyedDatabase): Generator<void> {
   const countFree = () => db.pragma('freelist_count', { simple: true }) as number;
@@ -249,13 +261,7 @@ export function createAccountMail(db: KeyedDatabase, sql: Sql, onMailboxesChange
 
     /** Until then the search index keeps words of removed mail, and the file its room. */
     *tidy(): Generator<void> {
-      const countChanges = () => sql('SELECT total_changes()').pluck().get() as number;
-      yield* inSlices(db, () => {
-        const before = countChanges();
-        sql(`INSERT INTO thread_search (thread_search, rank) VALUES ('merge', ${-PAGES_AT_ONCE})`).run();
-        // The order itself counts as one.
-        return countChanges() - before > 1;
-      });
+      yield* joinIndex(db, sql, 'all');
       yield* freeRoom(db);
       sql(`DELETE FROM account_change WHERE stage = 'moved'`).run();
     },

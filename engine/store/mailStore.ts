@@ -6,7 +6,7 @@ import type { Database } from 'better-sqlite3-multiple-ciphers';
 import type { MessageSource, ParsedMessage } from '../mime/parseMessage.ts';
 import { areGoogleLabels, folderKey as folderKeyOf, isWellKnownRole, type GoogleTab } from '../../src/engine/mail.ts';
 import type { MessageTask } from '../../src/engine/tasks.ts';
-import { createAccountMail } from './accountMail.ts';
+import { createAccountMail, joinIndex } from './accountMail.ts';
 import { encounters, learnContacts, type Encounter } from './contacts.ts';
 import { createConversations, threadHeader, type ThreadHeaderRow, type Touched } from './conversations.ts';
 import {
@@ -93,7 +93,7 @@ function isPutAway(task: MessageTask): boolean {
 
 export function createMailStore({ db, parse, now, onContactsLearned, onDamage }: MailStorePorts): MailStore {
   const sql = createSql(db);
-  const { refileAll, ...places } = createConversations(sql);
+  const { refileAll, spellPlainly, ...places } = createConversations(sql);
   const folderKeys = new Map<number, string>();
   const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
@@ -661,6 +661,22 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
         );
         if (after > 0) sql('UPDATE mistaken_sender SET thread_row = ?').run(after);
         else sql('DELETE FROM mistaken_sender').run();
+      }
+    },
+
+    *spellPlainly() {
+      const goOn = db.transaction(() => {
+        const fromRow = sql('SELECT thread_row FROM unspelled_mail').pluck().get() as number | undefined;
+        if (fromRow === undefined) return false;
+        const next = spellPlainly(fromRow);
+        if (next > 0) sql('UPDATE unspelled_mail SET thread_row = ?').run(next);
+        else sql('DELETE FROM unspelled_mail').run();
+        return next > 0;
+      });
+      while (goOn.immediate()) {
+        yield;
+        // Else the index would do so by itself, at one go and for up to a second.
+        yield* joinIndex(db, sql, 'many');
       }
     },
 

@@ -113,6 +113,8 @@ export const SCHEMA = `
   CREATE TABLE unlisted_files (thread_row INTEGER PRIMARY KEY);
   -- Up to this one, the user may pass for somebody else under another address.
   CREATE TABLE mistaken_sender (thread_row INTEGER PRIMARY KEY);
+  -- And up to this one, search does not know the plain spellings of words.
+  CREATE TABLE unspelled_mail (thread_row INTEGER PRIMARY KEY);
 
   CREATE TABLE thread_label (
     account_id TEXT NOT NULL,
@@ -471,5 +473,8 @@ export const STORE_LAYOUT: Layout = {
       END`,
     // Nobody is offered under the address of somebody else.
     16: unlearnPosedNames,
+    // "Straße" is found by "strasse". `spellPlainly` goes through the mail that is here.
+    17: `CREATE TABLE unspelled_mail (thread_row INTEGER PRIMARY KEY);
+      INSERT INTO unspelled_mail SELECT max(row_id) FROM thread HAVING count(*) > 0`,
   },
 };

@@ -177,6 +177,8 @@ export interface MailStore {
   showWishes(accountId: string, messageIds: Iterable<string>): Delta;
   /** Goes on to correct who is said to take part in mail of an earlier version, a little with each step. */
   correctSenders(): Generator<Delta[]>;
+  /** Goes on to have mail of an earlier version found by plain spellings, a little with each step. */
+  spellPlainly(): Generator<void>;
   /** The messages that do not show as the server says. */
   wished(): { messageId: string; accountId: string }[];
   /** The copies in a mailbox that the user sees elsewhere: a change waits for the server, or the message is snoozed. */
