@@ -467,6 +467,7 @@ test('a session that ended by itself makes no day look free, and a letter that w
   // Also after a start, where nothing of its mailbox is here.
   await application.quit();
   await open();
+  await application.untilShown('Signed out of Tavren');
   await application.press('Ctrl+4');
   await application.untilShown('No saved events.');
   await application.goTo('Sign in to Tavren');

@@ -350,7 +350,8 @@ test('what one mailbox has snoozed says when it comes back, and the others stay 
 });
 
 test('a snoozed conversation comes back when its time has come, after a restart too, unless the phone has filed it', async () => {
-  await put({ subject: 'Dredger' }, { subject: 'Tide' });
+  // Read already: whoever takes long to snooze it has read it.
+  await put({ subject: 'Dredger', flags: ['\\Seen'] }, { subject: 'Tide', flags: ['\\Seen'] });
   await untilListed('Dredger', 'Tide');
   await snooze('Tomorrow');
   await application.press('z');
@@ -368,7 +369,7 @@ test('a snoozed conversation comes back when its time has come, after a restart 
   await application.quit();
   await open();
   await untilListed('Dredger', 'Tide');
-  await untilOnServer({ Dredger: 'INBOX', Tide: 'INBOX' });
+  await untilOnServer({ Dredger: 'INBOX \\Seen', Tide: 'INBOX \\Seen' });
 
   await setClock();
   await snooze('Later today');
@@ -380,7 +381,7 @@ test('a snoozed conversation comes back when its time has come, after a restart 
   await open();
   await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
   await untilListed('Tide');
-  await untilOnServer({ Dredger: 'Trash', Tide: 'INBOX' });
+  await untilOnServer({ Dredger: 'Trash \\Seen', Tide: 'INBOX \\Seen' });
 });
 
 test('what was done without a connection undoes nothing that was done on the phone since', async () => {
