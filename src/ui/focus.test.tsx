@@ -98,8 +98,10 @@ test('what goes away leaves the focus behind only if it has it', async () => {
 test('a field that goes by itself says so where somebody is in the middle of a word', async () => {
   await begin();
   let torn = 0;
-  onTornWord(() => {
+  let isForWords: boolean | undefined;
+  onTornWord((isWriting) => {
     torn++;
+    isForWords = isWriting;
   });
   const field = screen.getByLabelText('Elsewhere');
   const counts: number[] = [];
@@ -120,7 +122,14 @@ test('a field that goes by itself says so where somebody is in the middle of a w
     leaveFocus(dialog, field);
     counts.push(torn);
   }
-  assert.deepEqual(counts, [1, 1, 1, 2]);
+  assert.deepEqual([counts, isForWords], [[1, 1, 1, 2], true]);
+  // Without a field, nobody has written there.
+  dialog.querySelector('input')!.remove();
+  screen.getByText('Begin').focus();
+  press('e');
+  await delay(20);
+  leaveFocus(dialog, null);
+  assert.deepEqual([torn, isForWords], [3, false]);
 });
 
 test('a button that is clicked in passing leaves the keyboard where somebody writes, or is at work at all', () => {

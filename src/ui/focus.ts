@@ -47,10 +47,15 @@ export const isSign = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
   key.length === 1 && !ctrlKey && !metaKey && !(key === ' ' && target instanceof HTMLButtonElement);
 /** The last step was a letter. In a field, the next one may be meant for the same word. */
 let isInWord = false;
-const tornWords = new Set<() => void>();
+let lastStepMs = -Infinity;
+type TornWordListener = (isWriting: boolean) => void;
+const tornWords = new Set<TornWordListener>();
 
-/** Hears when a field or a dialog goes by itself, as after an answer, while somebody types there. */
-export const onTornWord = (listener: () => void): void => void tornWords.add(listener);
+/**
+ * Hears when a field or a dialog goes by itself, as after an answer, while somebody types there. A dialog without a field
+ * gets no words, but perhaps a key that was meant for what lies below.
+ */
+export const onTornWord = (listener: TornWordListener): void => void tornWords.add(listener);
 
 /** From now on this module knows what the user does. Without that, as in a test of a single view, all counts as theirs. */
 export function followSteps(page: Document): () => void {
@@ -59,6 +64,7 @@ export function followSteps(page: Document): () => void {
     const isStep = STEPS.includes(event.type) && !MODIFIERS.has((event as KeyboardEvent).key);
     if (isStep) {
       steps++;
+      lastStepMs = event.timeStamp;
       isInWord = event.type === 'compositionupdate' || (event.type === 'keydown' && isSign(event as KeyboardEvent));
       notePlace(page, event);
     }
@@ -139,6 +145,9 @@ const isHappening = () => happening !== undefined && happening.eventPhase !== ha
 /** Before their first step, the page itself is what they asked for. Without one, what happens now happens by itself. */
 const isByUser = () => !isFollowing || steps === 0 || isHappening() || current === steps;
 
+/** Whether the last thing that the user did was to type a word, so shortly ago. */
+export const hasJustWritten = (withinMs: number): boolean => isInWord && performance.now() - lastStepMs < withinMs;
+
 /** Something comes by itself while somebody is in the middle of a word. Its blank would press the button that it finds. */
 export const isTypingOn = (): boolean => isInWord && !isByUser();
 
@@ -174,8 +183,9 @@ export function restoreCursor(editor: Focusable & { hasFocus(): boolean }): void
 export function leaveFocus(leaving: Element | null, heir: Focusable | null | undefined, options?: FocusOptions): void {
   const isLeft = leaving?.contains(document.activeElement) === true;
   // No letter that is typed in a dialog is meant for the mail below.
-  const isForWords = isWriting() || leaving?.ariaModal === 'true';
-  if (isLeft && isForWords && isTypingOn()) tornWords.forEach((tell) => tell());
+  const dialog = leaving?.ariaModal === 'true' ? leaving : null;
+  const isForWords = isWriting() || dialog?.querySelector(FIELD) != null;
+  if (isLeft && (isForWords || dialog) && isTypingOn()) tornWords.forEach((tell) => tell(isForWords));
   if (isLeft || isNowhere()) heir?.focus(options);
 }
 

@@ -40,6 +40,7 @@ import { ErrorBoundary } from './design/ErrorBoundary.tsx';
 import { followSteps } from './focus.ts';
 import { holdPresses } from './heldPress.ts';
 import { readLaterParts } from './later.tsx';
+import { isOfWords } from './mailbox/useMailboxKeys.ts';
 import { ignoreUnseenClicks } from './secondClick.ts';
 import { undoOnlyWhereWritten } from './ownUndo.ts';
 import { askBeforeLeaving } from './unsavedWork.ts';
@@ -53,6 +54,7 @@ try {
 installDropNavigationGuard(window);
 ignoreUnseenClicks(window);
 followSteps(document);
+typedAhead.learnKeys(isOfWords);
 holdPresses(document);
 undoOnlyWhereWritten(document);
 askBeforeLeaving(window);

@@ -7,6 +7,7 @@ import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { headingOf, SAVE_NOTES } from './Composer.tsx';
 import type { LetterDesk, OpenLetter } from './letterDesk.ts';
 import type { LetterProgress } from './letterProgress.ts';
+import { noteLeft } from './letterBars.ts';
 import { HeldActions, useSecondsLeft } from './SendProgress.tsx';
 
 const MOVED_OUT = 'Opened in a new window';
@@ -29,6 +30,9 @@ export function FoldedLetter({ letter, desk, onDone, onFocusLost }: FoldedLetter
   const catchFocus = useEffectEvent(() => {
     if (hasFocus.current && document.activeElement === document.body) onFocusLost();
   });
+  useLayoutEffect(() => {
+    if (['left', 'in_outbox', 'posted'].includes(progress.kind)) noteLeft();
+  }, [progress.kind]);
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each step takes its buttons along
   useLayoutEffect(() => catchFocus(), [progress.kind]);
   const focusNotes = {

@@ -5,6 +5,11 @@ import { typedAhead } from './typedAhead.ts';
 
 export const TEXT = '[aria-label="Message body"]';
 const BAR = '.folded-letters [aria-expanded]';
+/** For so long somebody may still mean to change a letter that has left. */
+const MISSED_FOR_MS = 10_000;
+let leftMs = -Infinity;
+
+export const noteLeft = (): void => void (leftMs = performance.now());
 
 /**
  * From bar to bar, and round again, beginning with the letter that was sent last: that one can't wait. Without a bar there
@@ -16,7 +21,7 @@ export function goToNextBar(): void {
   const next = at === -1 ? bars.findLast((bar) => bar.closest('[data-held]')) : bars[at + 1];
   if (bars.length > 0) moveFocus(next ?? bars[0]);
   // Whoever goes to a letter that has just left types what was to be changed in it.
-  else if (!goToOpenText()) typedAhead.interrupt();
+  else if (!goToOpenText()) typedAhead.interrupt(performance.now() - leftMs < MISSED_FOR_MS);
 }
 
 /** A letter that is about to leave can't be written in. What takes it back is one Tab away, where no blank presses it. */

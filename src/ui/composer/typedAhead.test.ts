@@ -80,6 +80,16 @@ test('whoever types on when the letter has gone by itself does not act on mail',
   assert.deepEqual([reachedLetter, reachedMail], ['', 'j']);
 });
 
+test.for([
+  ['whoever was not writing gets the keys back in a moment, while they press on', 'jejejeje', 'jeje'],
+  ['whoever begins an answer in that moment writes, and acts on no mail', 'jerdelete', ''],
+])('%s', ([, keys, mail]) => {
+  ahead.learnKeys(({ key }) => key === 'r');
+  ahead.interrupt(false);
+  type(keys!, 400);
+  assert.equal(reachedMail, mail);
+});
+
 test('what is pasted ahead of a letter arrives between the words around it, and no other key for text leads elsewhere', async () => {
   const press = (key: string) =>
     document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }));

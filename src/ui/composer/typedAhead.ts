@@ -4,7 +4,7 @@
  */
 
 import { commandKey } from '../../shared/commandKey.ts';
-import { claimFocus, moveFocus, onTornWord, TAKES_LETTERS, type FocusClaim } from '../focus.ts';
+import { claimFocus, hasJustWritten, moveFocus, onTornWord, TAKES_LETTERS, type FocusClaim } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 
 /** Whoever has paused has seen that there is no letter. */
@@ -63,7 +63,8 @@ function giveBack(words: string): void {
 }
 
 export function createTypedAhead() {
-  let state: 'off' | 'awaited' | 'refused' = 'off';
+  /** What is 'refused' ends with a pause, and what was only 'missed' after one, whether or not anybody makes it. */
+  let state: 'off' | 'awaited' | 'refused' | 'missed' = 'off';
   /** Another letter gets another one: the former may still belong to one that waits. */
   let typed: TypedWords = { words: '' };
   /** Another letter that gets the cursor meanwhile was not meant. */
@@ -88,6 +89,8 @@ export function createTypedAhead() {
   void readLayout();
   /** It waits for its letter. */
   let accent = '';
+
+  let isOfWords: (event: KeyboardEvent) => boolean = () => false;
 
   /** The letter is not awaited any more, or is there. */
   function end(next: typeof state, forMs = 0): void {
@@ -129,6 +132,15 @@ export function createTypedAhead() {
   /** The next keys are for what was clicked, or for the place that was opened by its key. */
   const goElsewhere = () => end('off');
 
+  /**
+   * What the keys were meant for has gone by itself. Whoever writes means it with all that follows until a pause, and
+   * everybody else only with the next few keys.
+   */
+  function interrupt(isWriting = true): void {
+    if (isWriting) end('refused', PAUSE_MS);
+    else if (state === 'off') turn('missed', PAUSE_MS);
+  }
+
   function take(event: KeyboardEvent): void {
     if (isPressingAnew) return;
     const { key, target } = event;
@@ -147,7 +159,7 @@ export function createTypedAhead() {
     event.stopImmediatePropagation();
     if (isReview) return;
     if (key === 'Escape') return end('off');
-    if (state === 'refused') turn('refused', PAUSE_MS);
+    if (state === 'refused' || (state === 'missed' && isOfWords(event))) turn('refused', PAUSE_MS);
     if (key === 'Dead') {
       const sign = event.shiftKey ? '' : (layout?.get(event.code) ?? '');
       accent = sign in ACCENTS ? sign : '';
@@ -187,8 +199,9 @@ export function createTypedAhead() {
     refuse: (): void => {
       if (state !== 'off') end('refused', PAUSE_MS);
     },
-    /** What the keys were meant for has gone by itself. What follows until a pause is meant for it still. */
-    interrupt: (): void => end('refused', PAUSE_MS),
+    interrupt,
+    /** Only the mail knows which keys nobody presses but to write. */
+    learnKeys: (isKeyOfWords: typeof isOfWords): void => void (isOfWords = isKeyOfWords),
     goElsewhere,
     /** What the keys were meant for has been there: the next ones are for what is here. */
     goOn(): void {
@@ -196,7 +209,7 @@ export function createTypedAhead() {
     },
     /** The user is led elsewhere from outside of this page. Whoever is writing goes on to the end of the sentence. */
     interruptWriting(): void {
-      if (document.activeElement?.closest(OWN_PLACE)) end('refused', PAUSE_MS);
+      if (document.activeElement?.closest(OWN_PLACE)) interrupt(hasJustWritten(PAUSE_MS));
     },
     /** The letter is open, and gets the cursor next. */
     arrive(): void {

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { fireEvent, render } from '@testing-library/react';
 import { test, vi } from 'vitest';
-import { useMailboxKeys, type MailboxKeys } from './useMailboxKeys.ts';
+import { useMailboxKeys, type MailboxKeys, isOfWords } from './useMailboxKeys.ts';
 
 test('a letter after g leads somewhere, also from the list, and the list has its keys from beside it too', () => {
   vi.useFakeTimers();
@@ -65,4 +65,10 @@ test('a letter after g leads somewhere, also from the list, and the list has its
   covered.remove();
   unmount();
   vi.useRealTimers();
+});
+
+test('only what leads to words, or means nothing to the mail, tells that somebody writes', () => {
+  const pressed = Array.from('ejkn#zgi ?racf/lvthyd', (key) => new KeyboardEvent('keydown', { key }));
+  const words = [...pressed, new KeyboardEvent('keydown', { key: 'ArrowDown' })].filter(isOfWords);
+  assert.equal(words.map(({ key }) => key).join(''), 'racf/lvthyd');
 });

@@ -1,7 +1,8 @@
 /** The mail window's own keys. Those of the list and of the reading toolbar are handled there, and never twice. */
 import { useEffect, useRef } from 'react';
 import { commandKey } from '../../shared/commandKey.ts';
-import { actionOfKey, isKeyForMail, mayActOnMail, responseOfKey } from './triage/mailActions.ts';
+import { isSign } from '../focus.ts';
+import { actionOfKey, isKeyForMail, leadsToWords, mayActOnMail, responseOfKey } from './triage/mailActions.ts';
 
 /** How long "g" waits for the letter that says where to. */
 const GO_TO_MS = 1200;
@@ -24,6 +25,17 @@ export interface MailboxKeys {
 }
 
 const LIST_KEYS: ReadonlySet<string> = new Set(['j', 'k', 'n', 'p', 'x']);
+/** Those that nothing is written after. */
+const WAYS: ReadonlySet<string> = new Set(['g', 'i', 'u', 'w', 'z', '?', ' ']);
+
+/** Whoever presses it writes, also where no letter is: words follow it, or it means nothing to the mail. */
+export function isOfWords(event: KeyboardEvent): boolean {
+  if (!isSign(event)) return false;
+  const key = commandKey(event);
+  const isCommand = LIST_KEYS.has(key) || WAYS.has(key) || actionOfKey(event, true) !== undefined;
+  return !isCommand || leadsToWords(event);
+}
+
 /** With a folder under the focus, nobody means mail by these. */
 const DELETING: ReadonlySet<string> = new Set(['Delete', 'Backspace']);
 

@@ -10,7 +10,7 @@ import { createTurns } from '../../../shared/turns.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { typedAhead } from '../../composer/typedAhead.ts';
 import { createStore } from '../../createStore.ts';
-import { claimFocus } from '../../focus.ts';
+import { claimFocus, isWriting } from '../../focus.ts';
 import { stayIn } from '../../place.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { watchUnsaved } from '../../unsavedWork.ts';
@@ -344,7 +344,7 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
           const { event: record } = answer;
           if (isStillThere()) {
             // The composer goes from under the hands of whoever types on.
-            if (!holds()) typedAhead.interrupt();
+            if (!holds()) typedAhead.interrupt(isWriting());
             return fulfil(() => showSaved(record, accountId));
           }
           take(record, accountId);
