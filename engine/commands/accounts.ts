@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { AccountConfig, AccountSummary, SendAsIdentityWire, ServerConfig } from '../../src/engine/accounts.ts';
 import type { EventOf, ProbeLeg } from '../../src/engine/events.ts';
+import { withOtherSecurity } from '../../src/engine/failures.ts';
 import { parseAccountTrust } from '../../src/shared/accountTrust.ts';
 import { withProviderServers } from '../oauth/providers.ts';
 import { createSignIns } from '../oauth/signIns.ts';
@@ -154,8 +155,8 @@ export function createAccountFamily(engine: Engine): { accounts: Accounts; famil
         const fault = configFault(config);
         if (fault) return { event: 'account_probe_result', request_id, ok: false, legs: [], error: fault };
         const legs = await Promise.all([
-          probe('incoming', config.imap.host, probeImap(config, tokens)),
-          probe('outgoing', config.smtp.host, probeSmtp(config, tokens)),
+          probe('incoming', config.imap, probeImap(config, tokens)),
+          probe('outgoing', config.smtp, probeSmtp(config, tokens)),
         ]);
         const error = legs.find(({ status }) => status === 'failed')?.detail;
         return {
@@ -311,12 +312,16 @@ function configFault({ account_id, oauth, imap, smtp, trust }: AccountConfig): s
   return parsed.ok ? undefined : parsed.reason;
 }
 
-async function probe(leg: ProbeLeg['leg'], host: string, work: Promise<void>): Promise<ProbeLeg> {
+async function probe(leg: ProbeLeg['leg'], { host, security }: ServerConfig, work: Promise<void>): Promise<ProbeLeg> {
   try {
     await within(ANSWER_MS, work, host);
     return { leg, status: 'ok' };
   } catch (error) {
     const failure = toServerFailure(error, host);
-    return { leg, status: 'failed', kind: probeKind(failure), detail: failure.message.replace(/^\w+: /, '') };
+    const kind = probeKind(failure);
+    const detail = failure.message.replace(/^\w+: /, '');
+    // A server that waits for TLS is silent towards somebody who waits for its greeting.
+    const isOtherLikely = kind === 'tls' || (kind === 'timeout' && security === 'starttls');
+    return { leg, status: 'failed', kind, detail: isOtherLikely ? withOtherSecurity(detail, security) : detail };
   }
 }

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { AccountConfig, AccountTrustWire } from '../../src/engine/accounts.ts';
 import type { EventOf } from '../../src/engine/events.ts';
+import { plainRefusals, tellRefusals } from '../../src/engine/failures.ts';
 import { startMailServer, type MailServer } from '../../tools/mailServer.ts';
 import { startProxy, type TestProxy } from '../../tools/proxy.ts';
 import { createAccountFamily } from '../commands/accounts.ts';
@@ -47,15 +48,17 @@ interface Trial {
   trust?: AccountTrustWire;
   security?: 'tls' | 'starttls';
   password?: string;
+  /** Without one that of the security. */
+  port?: number;
 }
 
-async function probe({ host = '127.0.0.1', trust, security = 'starttls', password = 'pw1' }: Trial) {
+async function probe({ host = '127.0.0.1', trust, security = 'starttls', password = 'pw1', port }: Trial) {
   const login = { host, username: 'alice', password, security };
   const config: AccountConfig = {
     account_id: 'acc:alice@harbour.example',
     email: 'alice@harbour.example',
     display_name: null,
-    imap: { ...login, port: security === 'tls' ? server.imapsPort : server.imapPort },
+    imap: { ...login, port: port ?? (security === 'tls' ? server.imapsPort : server.imapPort) },
     smtp: { ...login, port: server.smtpPort, security: 'starttls' },
     trust,
   };
@@ -99,6 +102,18 @@ test('a server on this computer is trusted by its fingerprint alone', async () =
   );
   assert.match(refusal.legs[0]!.detail!, /^authentication failed: .*Authentication failed/);
 });
+
+test('after the wrong kind of encryption the user reads which other one there is', async () => {
+  const told = async (trial: Trial) => plainRefusals(tellRefusals((await probe(trial)).legs.slice(0, 1)));
+  const [onPlainPort, onTlsPort] = await Promise.all([
+    told({ security: 'tls', port: server.imapPort }),
+    told({ security: 'starttls', port: server.imapsPort }),
+  ]);
+  assert.deepEqual(onPlainPort, [
+    'Incoming mail (IMAP): tls — no secure connection to 127.0.0.1 came about. Try STARTTLS',
+  ]);
+  assert.deepEqual(onTlsPort, ['Incoming mail (IMAP): timeout — 127.0.0.1 did not answer in time. Try TLS']);
+}, 30_000);
 
 test('a distant server needs an authority that vouches for its name, also through a proxy', async () => {
   for (const kind of ['http_connect', 'socks5'] as const) {

@@ -2,7 +2,7 @@
  * Why the engine or a server did not do what was asked. On the wire that is a sentence for people. By which of its words a
  * program knows the kind or the cause stands here alone: types hold the engine to it, and whoever needs them asks here.
  */
-import type { AccountId } from './accounts.ts';
+import type { AccountId, ServerConfig } from './accounts.ts';
 import type { ProbeLeg } from './events.ts';
 import {
   DRAFT_IS_BEING_SENT,
@@ -137,7 +137,15 @@ const CALENDAR_SERVER_WORDS: typeof SERVER_WORDS = [
   [/^the mailbox is full$/, 'the calendar server has no room left'],
 ];
 
+/** Names the kind of encryption that was not tried, which most often helps. */
+export const withOtherSecurity = (words: string, tried: ServerConfig['security']): string =>
+  `${words}; try ${tried === 'tls' ? 'STARTTLS' : 'TLS'}`;
+
+export const otherSecurityIn = (words = ''): string | undefined => /; try ((?:START)?TLS)$/.exec(words)?.[1];
+
 const MAIL_SERVER_WORDS: typeof SERVER_WORDS = [
+  [/^.*TLS handshake with (\S+?):? .*; try (\w+)$/, 'no secure connection to $1 came about. Try $2'],
+  [/^(\S+) did not answer in time \(timed out\); try (\w+)$/, '$1 did not answer in time. Try $2'],
   ...SERVER_WORDS,
   [/^(\S+) did not answer in time \(timed out\)$/, '$1 did not answer in time'],
   [

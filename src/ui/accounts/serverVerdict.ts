@@ -1,6 +1,6 @@
 /** Puts into words what the mail servers said to an account, and finds what in the form can mend it. */
 import type { ProbeLeg } from '../../../bridge/accounts.ts';
-import { failureKind, refusalsIn, SERVER_NAMES, serverOf } from '../../engine/failures.ts';
+import { failureKind, otherSecurityIn, refusalsIn, SERVER_NAMES, serverOf } from '../../engine/failures.ts';
 import { parseTofuMarker, type TofuMarker } from '../../shared/accountTrust.ts';
 import { type AccountForm, type FieldName, type Leg, LEGS } from './accountForm.ts';
 
@@ -9,9 +9,9 @@ const UNTRUSTED_CERTIFICATE =
 
 const FAULTS: Partial<Record<string, string>> = {
   connect: 'The server can’t be reached. Check the server name and port.',
-  timeout: 'The server took too long to answer. Try again in a moment.',
+  timeout: 'The server took too long to answer.',
   auth: 'The server refused the username or password.',
-  tls: 'No encrypted connection came about. Try the other security setting.',
+  tls: 'No encrypted connection came about.',
   certificate: UNTRUSTED_CERTIFICATE,
   protocol: 'The server answered, but not as a mail server should.',
 };
@@ -29,7 +29,11 @@ export function describeLeg({ status, kind, detail }: ProbeLeg): LegVerdict {
   if (status === 'failed' && isBusy(detail)) {
     return { tone: 'error', text: 'The server is busy, and lets nobody in right now. Try again in a moment.' };
   }
-  if (status === 'failed') return { tone: 'error', text: FAULTS[kind ?? ''] ?? 'The check failed for another reason.' };
+  if (status === 'failed') {
+    const text = FAULTS[kind ?? ''] ?? 'The check failed for another reason.';
+    const advice = otherSecurityIn(detail) ?? (kind === 'timeout' && 'again in a moment');
+    return { tone: 'error', text: advice ? `${text} Try ${advice}.` : text };
+  }
   return status === 'inconclusive'
     ? { tone: 'warn', text: 'The check gave no clear answer.' }
     : { tone: 'warn', text: 'Not checked: this mailbox doesn’t use this server.' };
@@ -82,12 +86,15 @@ export function trustCertificate(form: AccountForm, { legs, marker }: Certificat
 /** Where the user can mend what a test found. */
 export function mendingFieldOfTest(legs: readonly ProbeLeg[] = []): FieldName | undefined {
   const failed = legs.find(({ status }) => status === 'failed');
-  return failed && mendingField(serverOf(failed), failed.kind === 'auth');
+  return failed && mendingField(serverOf(failed), failed.kind === 'auth', failed.detail);
 }
 
 export function mendingFieldOfSave(error: string): FieldName | undefined {
   const [first] = refusalsIn(error);
-  return first && mendingField(first.server, first.isSignIn);
+  return first && mendingField(first.server, first.isSignIn, first.words);
 }
 
-const mendingField = (leg: Leg, isSignIn: boolean): FieldName => (isSignIn ? `${leg}.password` : `${leg}.host`);
+function mendingField(leg: Leg, isSignIn: boolean, words: string | undefined): FieldName {
+  if (isSignIn) return `${leg}.password`;
+  return otherSecurityIn(words) ? `${leg}.security` : `${leg}.host`;
+}
