@@ -121,9 +121,10 @@ export function createMailImport(ports: MailImportPorts) {
         files,
         folders: true,
         ...(files && {
+          // Mail programs keep an mbox also under a folder's bare name, such as "Inbox".
           filters: [
-            { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
             { name: 'All files', extensions: ['*'] },
+            { name: 'Mail', extensions: ['mbox', 'eml', 'mbx'] },
           ],
         }),
       }).catch(() => null);

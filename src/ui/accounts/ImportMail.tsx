@@ -1,9 +1,9 @@
 /** Brings mail from files on this computer into a mailbox. */
-import { useEffect, useEffectEvent, useReducer, useRef, useState, type ChangeEvent } from 'react';
+import { useEffect, useEffectEvent, useId, useReducer, useRef, useState, type ChangeEvent } from 'react';
 import { shownFailure } from '../shownFailure.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { Banner } from '../design/Banner.tsx';
-import { Button } from '../design/Button.tsx';
+import { Button, type ButtonProps } from '../design/Button.tsx';
 import { ProgressBar } from '../design/ProgressBar.tsx';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { claimFocus, moveFocus, type FocusClaim } from '../focus.ts';
@@ -152,15 +152,30 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
       <p className="tavren-step-note">{surface.subtitle}</p>
       {surface.unavailableNote && <Banner tone="info">{surface.unavailableNote}</Banner>}
       <div className="tavren-import-pickers">
-        <Button icon="import" disabled={isRunning} onClick={() => void chooseMail()}>
+        <Picker
+          icon="import"
+          takes="An mbox or .eml file, or a folder of mail"
+          disabled={isRunning}
+          onClick={() => void chooseMail()}
+        >
           Choose mail…
-        </Button>
-        <Button icon="file" disabled={isRunning} onClick={() => fileInputRef.current?.click()}>
+        </Picker>
+        <Picker
+          icon="file"
+          takes="One mbox or .eml file"
+          disabled={isRunning}
+          onClick={() => fileInputRef.current?.click()}
+        >
           Choose file…
-        </Button>
-        <Button icon="folder" disabled={isRunning} onClick={() => void chooseMail('folder')}>
+        </Picker>
+        <Picker
+          icon="folder"
+          takes="A maildir, or a folder of mbox or .eml files"
+          disabled={isRunning}
+          onClick={() => void chooseMail('folder')}
+        >
           Choose folder…
-        </Button>
+        </Picker>
         <input ref={fileInputRef} type="file" hidden aria-label="Mail file" onChange={takeFile} />
       </div>
       {pickFault && <Banner tone="danger">{pickFault}</Banner>}
@@ -193,6 +208,19 @@ export function ImportMail({ onStartImport, running, onSkip, onDone, onWaiting }
         )}
       </div>
     </section>
+  );
+}
+
+/** `takes` says what may be chosen there. */
+function Picker({ takes, ...button }: ButtonProps & { takes: string }) {
+  const noteId = useId();
+  return (
+    <div>
+      <Button {...button} aria-describedby={noteId} />
+      <p id={noteId} className="tavren-step-note">
+        {takes}
+      </p>
+    </div>
   );
 }
 
