@@ -2,6 +2,7 @@
  * Adds and removes calendar accounts, and tells each new engine of them: it keeps their passwords in memory only. A password
  * is in the vault before the engine hears of it, and out of the vault before the engine forgets it.
  */
+import { unescape } from 'node:querystring';
 import * as z from 'zod';
 import type { CalendarAccountAnswer, RemoveCalendarAnswer } from '../../../bridge/calendar.ts';
 import { CALENDAR_IPC } from '../../../bridge/channels.ts';
@@ -60,19 +61,21 @@ type Addition = z.output<typeof ADDITION>;
 
 const ADDRESS = /^[^\s@]+@[^\s@]+$/;
 
-/** A password within the address would go where addresses go. */
-function secureUrl(typed: string): string | null {
+/** Whoever has a login of their own may put it before the server's name. A password there would go where addresses go. */
+function readAddress(typed: string): { url: string; login: string } | null {
   const url = URL.parse(typed);
-  if (url?.protocol !== 'https:' || url.username || url.password) return null;
-  return typed.replace(/^https:\/*/i, 'https://');
+  if (url?.protocol !== 'https:' || url.password) return null;
+  const login = unescape(url.username);
+  url.username = '';
+  return { url: login ? url.href : typed.replace(/^https:\/*/i, 'https://'), login };
 }
 
-function credentialOf(asked: Addition, provider: CalendarProvider): CalendarCredential | null {
+/** Without a username where none was given. */
+function credentialOf(asked: Addition, provider: CalendarProvider, login: string): CalendarCredential | null {
   const pair = table.parse(asked.credential);
   const password = anyText.parse(pair['password']) || asked.password || anyText.parse(asked.credential);
   if (password.trim() === '') return null;
-  // Many servers know people by the part before the "@", which the engine tries next.
-  const username = trimmedText.parse(pair['username']) || asked.username || asked.email;
+  const username = trimmedText.parse(pair['username']) || asked.username || login;
   if (provider === 'caldav') return { username, password };
   const token = password.trim();
   if (token === PUBLIC_FEED_PASSWORD) return { username, password: token };
@@ -110,10 +113,11 @@ export function createCalendarAddAccountHandler({ portOf, nextId, store, inTurn 
     const { provider, email, displayName, writeEnabled } = asked;
     if (!isOneOf(CALENDAR_PROVIDERS, provider)) return refuse('unknown_provider');
     if (!asked.calendarUrl) return refuse('calendar_url_required');
-    const url = secureUrl(asked.calendarUrl);
-    if (!url) return refuse('invalid_url');
-    const credential = credentialOf(asked, provider);
-    if (!credential) return refuse('credential_required');
+    const address = readAddress(asked.calendarUrl);
+    if (!address) return refuse('invalid_url');
+    const { url, login } = address;
+    const given = credentialOf(asked, provider, login);
+    if (!given) return refuse('credential_required');
     if (!ADDRESS.test(email)) return refuse('email_required');
     const port = portOf();
     if (!port) return NO_ENGINE;
@@ -121,6 +125,8 @@ export function createCalendarAddAccountHandler({ portOf, nextId, store, inTurn 
     const { accountId, usualName } = identify({ provider, email }, url, store.list());
     return inTurn(accountId, async () => {
       const previous = store.get(accountId);
+      // Many servers know people by the part before the "@", which the engine tries next.
+      const credential = { ...given, username: given.username || previous?.credential.username || email };
       const account = {
         account_id: accountId,
         provider,

@@ -100,8 +100,13 @@ test('a refused addition leaves nothing, and one that was to mend an account lea
   assert.deepEqual(await replayed(set), []);
 
   engine.answer = () => undefined;
-  await call(CALENDAR_IPC.addAccount, addition({ displayName: 'Crew', writeEnabled: true }));
+  const withLogin = { displayName: 'Crew', writeEnabled: true, calendarUrl: 'https://n%C3%B8ra@dav.example/ann' };
+  await call(CALENDAR_IPC.addAccount, addition(withLogin));
   const before = await replayed(set);
+  assert.deepEqual(
+    before.map(({ config, credential }) => [config, credential]),
+    [[{ calendar_url: 'https://dav.example/ann' }, { username: 'nøra', password: PASSWORD }]],
+  );
   engine.answer = (command) => (isUpsert(command) && command.is_new ? new Error('timed out') : undefined);
   const wrong = addition({ credential: 'wrong' });
   assert.deepEqual(await call(CALENDAR_IPC.addAccount, wrong), refusal('engine_unavailable'));
@@ -118,9 +123,10 @@ test('a refused addition leaves nothing, and one that was to mend an account lea
       account_id,
       display_name,
       write_enabled,
+      credential?.username,
       credential?.password,
     ]),
-    [[ANN, 'Crew', true, 'new']],
+    [[ANN, 'Crew', true, 'nøra', 'new']],
   );
 });
 

@@ -109,7 +109,7 @@ export function CalendarAccountSetup({ onAdded, bridge }: CalendarAccountSetupPr
         hint={
           isProton
             ? 'The link that Proton Calendar makes when you share a calendar.'
-            : 'The server, or one calendar on it.'
+            : 'The server, or one calendar on it. A login that isn’t your email address goes first: https://nora@…'
         }
         {...checked('calendarUrl')}
       />
