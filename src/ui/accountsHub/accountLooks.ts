@@ -36,6 +36,23 @@ export function accountAccentColor(
   return ACCOUNT_ACCENT_PALETTE[accountColorIndex(accountId)]!.hex;
 }
 
+/** All choices, once accounts that have just come with the colour of another one have a free one, while there is any. */
+export function colorsWithNew(
+  newIds: readonly AccountId[],
+  allIds: readonly AccountId[],
+  chosen: AccountColors,
+): AccountColors {
+  const colors = { ...chosen };
+  const colorOf = (accountId: AccountId) => accountAccentColor(accountId, colors).toLowerCase();
+  for (const accountId of newIds) {
+    if (accountId in colors) continue;
+    const taken = new Set(allIds.filter((id) => id !== accountId).map(colorOf));
+    const free = ACCOUNT_ACCENT_PALETTE.find(({ hex }) => !taken.has(hex));
+    if (free && taken.has(colorOf(accountId))) colors[accountId] = free.hex;
+  }
+  return colors;
+}
+
 /** Its place in the palette while the user has chosen no other colour. */
 export function accountColorIndex(accountId: AccountId): number {
   let hash = 0;

@@ -5,8 +5,11 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import { StrictMode } from 'react';
 import { afterEach, test } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
+import type { SettingsPatch } from '../../../bridge/settings.ts';
 import type { EngineEvent, SyncState } from '../../engine/events.ts';
+import { SETTINGS_DEFAULTS } from '../../shared/settings/settingsFields.ts';
 import { installTestBridge } from '../testBridge.ts';
+import { accountAccentColor } from './accountLooks.ts';
 import { resolveAccountRoute } from './accountRoutes.ts';
 import { accountsHub, useAccounts } from './accountsHub.ts';
 import { createCapabilityStore } from './providerCapabilities.ts';
@@ -30,7 +33,7 @@ function View({ name }: { name: string }) {
 
 const shown = (name: string) => screen.getByTestId(name).textContent;
 
-function openPage() {
+function openPage(answers: Parameters<typeof installTestBridge>[0] = {}) {
   const calls: string[] = [];
   let rows = ['ada', 'bob'].map((name) => ({ account_id: name, email: `${name}@x.example`, display_name: name }));
   const { push } = installTestBridge({
@@ -42,6 +45,7 @@ function openPage() {
     // Here before the list.
     [IPC.accountsGetDisplayNameOverrides]: () => ({}),
     [IPC.accountsSetDisplayName]: (accountId: string, name: string) => ({ [accountId]: name }),
+    ...answers,
   });
   const emit = (event: EngineEvent) => act(() => push(IPC.engineEvent, event));
   return {
@@ -86,6 +90,23 @@ test('all views share one hub: one list, one active account, the same names and 
   listed(['ada', 'bob']);
   await act(() => accountsHub.refreshAccounts());
   assert.equal(shown('one'), '*Countess: unheard, bob: unheard');
+});
+
+test('mailboxes that are added get a colour that no other one has, and those that were there keep theirs', async () => {
+  let settings = SETTINGS_DEFAULTS;
+  const { listed } = openPage({
+    [IPC.settingsGetAll]: () => settings,
+    [IPC.settingsSet]: (patch: SettingsPatch) => (settings = { ...settings, ...patch }),
+  });
+  render(<View name="one" />);
+  await settled();
+  // As many as there are colours.
+  const names = ['ada', 'bob', 'c', 'd', 'e', 'f', 'g', 'h'];
+  listed(names);
+  await act(() => accountsHub.refreshAccounts());
+  await settled();
+  assert.equal(new Set(names.map((name) => accountAccentColor(name))).size, names.length);
+  assert.deepEqual(Object.keys(settings.accountColors), ['e', 'f']);
 });
 
 test('an outage does not come and go with each attempt to connect', async () => {

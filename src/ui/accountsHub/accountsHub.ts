@@ -8,7 +8,7 @@ import type { AccountId } from '../../engine/accounts.ts';
 import { getBridge, getRealBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
 import { settingsStore } from '../settingsStore.ts';
-import { publishAccountColorOverrides } from './accountLooks.ts';
+import { colorsWithNew, publishAccountColorOverrides } from './accountLooks.ts';
 import { labelOf, type AccountSummary, type SendAsIdentity } from './accountRecord.ts';
 import { createHealthLedger, type AccountStatuses } from './healthLedger.ts';
 import {
@@ -109,6 +109,13 @@ function createAccountsHub(options: UseAccountsOptions) {
     // The engine may speak of any of them before they are listed, and the first one heard of is nobody's choice.
     const isKept = isActiveListed && (isChosen || accountsLoadState.kind === 'ready');
     ledger.follow(accounts, Date.now());
+    const known = new Set(snapshot().accounts.map(({ accountId }) => accountId));
+    const ids = accounts.map(({ accountId }) => accountId);
+    if (accountsLoadState.kind === 'ready')
+      void colorNew(
+        ids.filter((id) => !known.has(id)),
+        ids,
+      );
     set({
       accounts,
       activeAccountId: isKept ? activeAccountId : (accounts[0]?.accountId ?? activeAccountId),
@@ -128,6 +135,16 @@ function createAccountsHub(options: UseAccountsOptions) {
     prefsBridge?.getDisplayNameOverrides().then(label, () => {
       // The names that are shown stay.
     });
+
+  async function colorNew(newIds: readonly AccountId[], ids: readonly AccountId[]): Promise<void> {
+    if (newIds.length === 0 || ids.length === 1) return;
+    // The main process may just have given it the colour of the mailbox that it takes over from.
+    await settingsStore.readAgain();
+    const { accountColors } = settingsStore.snapshot().settings;
+    const next = colorsWithNew(newIds, ids, accountColors);
+    if (Object.keys(next).length > Object.keys(accountColors).length)
+      await settingsStore.update(() => ({ accountColors: next }));
+  }
 
   let colors = '';
   /** Everyone who draws an account takes its colour anew from a new list. */
