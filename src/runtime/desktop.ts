@@ -191,6 +191,8 @@ export interface MessageBoxOptions {
   checkboxChecked?: boolean;
   /** Closes the box as if the user had cancelled it. */
   signal?: AbortSignal;
+  /** Takes the place of all this in a box that is still open, which stays where it is and takes no focus. */
+  next?: Promise<MessageBoxOptions>;
   /**
    * No act of the user's has led to it. It takes no click in its first half second and no key of somebody who goes on
    * typing, and is cancelled at once where another dialog is open.

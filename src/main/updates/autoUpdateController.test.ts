@@ -232,13 +232,37 @@ test('a download that fails after its check goes on at the second origin, and wh
   assert.deepEqual([rig.asked, rig.boxes, rig.prompts], [[PRIMARY, SECONDARY], [], ['0.7.1']]);
 });
 
-test('who was told of a download is told when it fails', async () => {
+test.each([
+  ['refuses', refuse, /^0\.7\.1 could not be downloaded \| primary \(one\.example\): the disk is full; secondary/],
+  ['does not have it', upToDate, /^0\.7\.1 could not be downloaded \| the disk is full$/],
+])('a download fails, and the second origin %s: its box says so, and tries again', async (_, second, words) => {
+  const said: string[] = [];
+  const rig = createRig({
+    answers: [announce(), second, announce()],
+    dialog: {
+      async showMessageBox({ message, next }) {
+        said.push(message);
+        const changed = said.length === 1 && (await next);
+        if (changed) said.push(`${changed.message} | ${changed.detail}`);
+        return { response: changed ? changed.buttons.indexOf('Try again') : 0, checkboxChecked: false };
+      },
+    },
+  });
+  await rig.controller.checkNow();
+  rig.emit('error', new Error('the disk is full'));
+  while (said.length < 3) await soon();
+  assert.match(said[1]!, words);
+  assert.deepEqual([said[0], said[2]], ['Downloading 0.7.1', 'Downloading 0.7.1']);
+});
+
+test('who has closed the box about a download is told when it fails', async () => {
   const rig = createRig({ answers: [announce(), refuse] });
   await rig.controller.checkNow();
+  await soon();
   rig.emit('error', new Error('the disk is full'));
   while (rig.boxes.length < 2) await soon();
   assert.match(rig.boxes[0]!, DOWNLOADING);
-  assert.match(rig.boxes[1]!, /^Update check failed: primary \(one\.example\): the disk is full; secondary/);
+  assert.match(rig.boxes[1]!, /^0\.7\.1 could not be downloaded/);
 });
 
 test('a second origin whose address can’t be written down is never asked', async () => {

@@ -12,7 +12,7 @@ import {
   type LastUpdateCheck,
 } from './lastUpdateCheck.ts';
 import { applyRuntimeAppUpdateConfig, DEFAULT_UPDATE_CHANNEL, isValidChannel } from './updateConfig.ts';
-import { checkFailedBox, downloadingBox, upToDateBox } from './updateDialogs.ts';
+import { checkFailedBox, downloadFailedBox, downloadingBox, isTryWanted, upToDateBox } from './updateDialogs.ts';
 import { hostOf, resolveSecondaryUpdateFeedUrl } from './updateOrigins.ts';
 import type { UpdateInfoLike, UpdaterPort } from './updaterPort.ts';
 
@@ -56,8 +56,8 @@ interface Check {
   outcome?: LastUpdateCheck['outcome'];
   hasError: boolean;
   hasShownDialog: boolean;
-  /** Somebody was told that the download runs, and will be told if it fails. */
-  isAwaited: boolean;
+  /** The version of which somebody was told that its download runs. They will be told if it fails. */
+  awaited?: string;
 }
 
 const newCheck = (isManual: boolean): Check => ({
@@ -65,7 +65,6 @@ const newCheck = (isManual: boolean): Check => ({
   failures: [],
   hasError: false,
   hasShownDialog: false,
-  isAwaited: false,
 });
 
 export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateController {
@@ -85,6 +84,8 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
   let downloaded: UpdateInfoLike | undefined;
   const offered = new Set<string>();
   const asking = new Set<string>();
+  /** Changes what the box says that tells of a download, as long as it is open. */
+  let changeBox: ((box: MessageBoxOptions) => void) | undefined;
   let timer: unknown;
   let isStarted = false;
   let wired: Promise<unknown> | undefined;
@@ -215,8 +216,10 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
 
     deps.noteOutcome?.(outcome === 'error' ? detail : undefined);
 
-    if (outcome === 'error') {
-      if (!check.hasError) tellFailure(detail);
+    // The second origin may not have what the first one could not deliver.
+    const isLost = check.awaited !== undefined && outcome === 'up-to-date';
+    if (outcome === 'error' || isLost) {
+      if (!check.hasError) tellFailure(isLost ? failuresOfCheck() : detail);
       check.hasError = true;
       return;
     }
@@ -226,13 +229,19 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
   }
 
   function tellFailure(failure: string): void {
-    if (!check.isManual && !check.isAwaited) {
+    const { awaited } = check;
+    if (!check.isManual && awaited === undefined) {
       failedInARow += 1;
       if (failedInARow < CONSECUTIVE_AUTO_ERROR_DIALOG_THRESHOLD || hasShownAutomaticError) return;
       hasShownAutomaticError = true;
     }
     check.hasShownDialog = true;
-    show(checkFailedBox(failure, check.failover ? [deps.feedUrl, secondaryUrl!] : [deps.feedUrl]));
+    if (awaited === undefined) {
+      return show(checkFailedBox(failure, check.failover ? [deps.feedUrl, secondaryUrl!] : [deps.feedUrl]));
+    }
+    const box = downloadFailedBox(awaited, failure);
+    if (changeBox) changeBox(box);
+    else show(box);
   }
 
   /** The one dialog of a check that somebody asked for, if it has not failed before their eyes. */
@@ -241,15 +250,27 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     if (check.outcome === 'error') tellFailure(failuresOfCheck());
     else if (downloaded) offerRestart(downloaded);
     else if (availableVersion) {
-      check.isAwaited = true;
-      show(downloadingBox(availableVersion));
+      check.awaited = availableVersion;
+      const { promise: next, resolve } = Promise.withResolvers<MessageBoxOptions>();
+      changeBox = resolve;
+      show({ ...downloadingBox(availableVersion), next });
     } else if (check.outcome) show(upToDateBox(appVersion));
   }
 
   function show(box: MessageBoxOptions): void {
-    deps.dialog.showMessageBox(box).catch((error: unknown) => {
-      log(`[auto-update] a dialog could not be shown: ${failureText(error, 'unknown error')}`);
-    });
+    const change = changeBox;
+    deps.dialog
+      .showMessageBox(box)
+      .then(async (answer) => {
+        if (changeBox === change) changeBox = undefined;
+        if (!isTryWanted(answer)) return;
+        // What has just failed may not have come to its end.
+        await running;
+        await runCheck(true);
+      })
+      .catch((error: unknown) => {
+        log(`[auto-update] a dialog could not be shown: ${failureText(error, 'unknown error')}`);
+      });
   }
 
   function offerRestart(info: UpdateInfoLike): void {

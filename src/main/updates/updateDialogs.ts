@@ -5,6 +5,7 @@ import { hostOf } from './updateOrigins.ts';
 import type { UpdateInfoLike } from './updaterPort.ts';
 
 const RESTART = 1;
+const TRY_AGAIN = 1;
 const KEEP_WORKING = 'Restart now to apply it, or keep working — it installs automatically next time you quit.';
 
 export const formatUpdateCheckFailedMessage = (failure: string): string => `Update check failed: ${failure}`;
@@ -38,6 +39,17 @@ export const upToDateBox = (version: string): MessageBoxOptions =>
 export const downloadingBox = (version: string): MessageBoxOptions =>
   notice('info', 'Update found', `Downloading ${version}`, 'You can keep working. Tavren Mail says when it is ready.');
 
+/** Takes the place of the box before, or comes after it. */
+export const downloadFailedBox = (version: string, failure: string): MessageBoxOptions => ({
+  type: 'error',
+  title: 'Update found',
+  message: `${version} could not be downloaded`,
+  detail: failure,
+  buttons: ['Close', 'Try again'],
+  defaultId: TRY_AGAIN,
+  cancelId: 0,
+});
+
 export const restartBox = ({ version, releaseNotes }: UpdateInfoLike): MessageBoxOptions => ({
   type: 'info',
   title: 'Update ready',
@@ -49,3 +61,5 @@ export const restartBox = ({ version, releaseNotes }: UpdateInfoLike): MessageBo
 });
 
 export const isRestartWanted = ({ response }: { response: number }): boolean => response === RESTART;
+
+export const isTryWanted = ({ response }: { response: number }): boolean => response === TRY_AGAIN;

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { createSocket } from 'node:dgram';
 import { tmpdir } from 'node:os';
@@ -437,6 +446,38 @@ test('the own file dialog saves under a name and asks before it replaces a file'
   const cancelled = desktop.dialogs.showOpenDialog({ files: true, folders: false }, window);
   await (await nextDialog()).press('Escape');
   assert.equal(await cancelled, null);
+});
+
+test('the own file dialog begins where the last file came from, with the newest one', async () => {
+  const inside = join(folder, 'letters');
+  mkdirSync(inside);
+  for (const [name, day] of Object.entries({ 'a.txt': 1, 'b.txt': 3, 'c.txt': 2 })) {
+    writeFileSync(join(inside, name), '');
+    utimesSync(join(inside, name), day, day * 86_400);
+  }
+  const options = { files: true, folders: false };
+  for (const defaultPath of [inside, undefined]) {
+    const chosen = desktop.dialogs.showOpenDialog(defaultPath ? { ...options, defaultPath } : options, window);
+    const dialog = await nextDialog();
+    assert.match(await dialog.text(), /letters[^]*b\.txt[^]*c\.txt[^]*a\.txt/);
+    await dialog.press('ArrowDown');
+    await dialog.press('Enter');
+    assert.deepEqual(await chosen, [join(inside, 'b.txt')]);
+  }
+});
+
+test('an open question that has something else to say stays where it is, and takes the new answers alone', async () => {
+  const { promise: next, resolve: change } = Promise.withResolvers<MessageBoxOptions>();
+  const running: MessageBoxOptions = { type: 'info', message: 'Downloading', buttons: ['OK'], cancelId: 0 };
+  const answer = desktop.dialogs.showMessageBox({ ...running, next }, window);
+  const dialog = await nextDialog();
+  change({ ...running, message: 'It failed', buttons: ['Close', 'Try again'], defaultId: 1 });
+  await until('it says so', async () => (await dialog.text()).includes('It failed'));
+  // Meant for what stood there before.
+  await dialog.press('Enter');
+  await delay(300);
+  await dialog.press('Enter');
+  assert.equal((await answer).response, 1);
 });
 
 test('a page whose process ends is reported and comes back with a reload', async () => {

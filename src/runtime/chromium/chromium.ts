@@ -290,6 +290,7 @@ export function createChromiumDesktop(options: ChromiumOptions): ChromiumDesktop
     platform,
     env,
     isHeadless,
+    lastFolderFile: join(userDataDir, 'windows', 'last-folder'),
     run: runProgram,
     windowInFront: () => focusedWindow() ?? windows()[0],
     isDark: (parent) => (parent && pageOf(parent)?.showsDark()) ?? system.isDark,

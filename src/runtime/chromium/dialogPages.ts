@@ -25,6 +25,7 @@ export interface FolderEntry {
   isFolder: boolean;
   sizeText: string;
   changedText: string;
+  changedMs: number;
 }
 
 export interface FolderView {
@@ -71,6 +72,8 @@ export interface DialogTools {
   heightFor(contentHeight: number): number;
   /** A click or a key so soon after the dialog appeared was meant for what was there before. */
   isDeaf(): boolean;
+  /** Ends the listeners of what was drawn before, and takes nothing that was meant for it. */
+  beginDrawing(): AbortSignal;
   commandKey: typeof commandKey;
   /** To be called as it comes in front of somebody who may be typing. Whoever is in it goes on. */
   turnDeaf(): void;
@@ -175,6 +178,7 @@ export function prepareDialog(
   keyOf: typeof commandKey,
 ) {
   let readyAt = performance.now() + deafMs;
+  let drawn = new AbortController();
   document.title = title;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(style);
@@ -206,6 +210,12 @@ export function prepareDialog(
     },
     heightFor: (contentHeight) => Math.ceil(contentHeight * zoom + outerHeight - innerHeight),
     isDeaf: () => performance.now() < readyAt,
+    beginDrawing() {
+      drawn.abort();
+      drawn = new AbortController();
+      readyAt = performance.now() + deafMs;
+      return drawn.signal;
+    },
     commandKey: keyOf,
     turnDeaf() {
       if (!document.hasFocus()) readyAt = performance.now() + deafMs;
@@ -214,7 +224,8 @@ export function prepareDialog(
 }
 
 export function drawMessageBox(view: MessageBoxView) {
-  const { tell, make, icon, heightFor, isDeaf, commandKey } = __tavrenDialogTools;
+  const { tell, make, icon, heightFor, isDeaf, beginDrawing, commandKey } = __tavrenDialogTools;
+  const signal = beginDrawing();
   const main = make('main');
   if (view.type !== 'none') {
     const SHAPES = {
@@ -297,7 +308,7 @@ export function drawMessageBox(view: MessageBoxView) {
   }
   const focusDefault = () => (footer.querySelector<HTMLElement>('.main') ?? footer.querySelector('button'))?.focus();
   focusDefault();
-  window.addEventListener('focus', () => document.activeElement === document.body && focusDefault());
+  window.addEventListener('focus', () => document.activeElement === document.body && focusDefault(), { signal });
 
   function isMeantElsewhere({ key, timeStamp, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
     if (!view.isUnexpected || ctrlKey || metaKey || altKey) return false;
@@ -325,7 +336,7 @@ export function drawMessageBox(view: MessageBoxView) {
       }
       return undefined;
     },
-    true,
+    { capture: true, signal },
   );
   // What the content wants to be high, whatever the window is now.
   const wanted = [...main.querySelectorAll<HTMLElement>('.text > *')].reduce((sum, part) => {

@@ -2,7 +2,8 @@
  * Message boxes and file dialogs: windows of the main process that no page can reach, cover or click. One is open at
  * a time, and whatever ends it without a choice is the cancel answer.
  */
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, delimiter, dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -58,6 +59,8 @@ export interface DialogPorts {
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
   isHeadless: boolean;
+  /** Keeps where the user last found a file. */
+  lastFolderFile: string;
   run: RunProgram;
   /** Where a question belongs that names no window. */
   windowInFront(): AppWindow | undefined;
@@ -129,6 +132,41 @@ async function zoomOf(page: Session | undefined): Promise<number> {
 }
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+async function lastFolderIn(file: string): Promise<string> {
+  try {
+    const path = readFileSync(file, 'utf8');
+    if ((await stat(path)).isDirectory()) return path;
+  } catch {
+    // Nothing was chosen yet, or the folder is gone.
+  }
+  return homedir();
+}
+
+function noteLastFolder(file: string, path: string): void {
+  try {
+    writeFileSync(file, path, { mode: 0o600 });
+  } catch {
+    // The next dialog begins where this one did.
+  }
+}
+
+function messageView(options: MessageBoxOptions, platform: NodeJS.Platform): MessageBoxView {
+  const buttons = options.buttons.map((label, id) => ({ id, label }));
+  // Windows puts the main button first, the other systems put it last.
+  if (platform !== 'win32') buttons.reverse();
+  return {
+    type: options.type,
+    message: options.message,
+    detail: options.detail ?? '',
+    buttons,
+    defaultId: options.defaultId ?? 0,
+    cancelId: options.cancelId,
+    checkboxLabel: options.checkboxLabel ?? '',
+    isChecked: options.checkboxChecked ?? false,
+    isUnexpected: options.isUnexpected ?? false,
+  };
+}
 
 /** Over the window, and with all of it on the screen. */
 function centred(on: Rectangle | undefined, size: { width: number; height: number }, screen = on) {
@@ -406,23 +444,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
   }
 
   async function showMessageBox(options: MessageBoxOptions, parent = ports.windowInFront()): Promise<MessageBoxResult> {
-    const { buttons, cancelId, defaultId = 0, checkboxChecked = false, isUnexpected = false } = options;
+    const { cancelId, checkboxChecked = false, isUnexpected = false } = options;
     const cancelAnswer = { response: cancelId, checkboxChecked };
     if (isUnexpected && (isShowing || waitingCount > 0)) return { ...cancelAnswer, isUnasked: true };
-    // Windows puts the main button first, the other systems put it last.
-    const shownButtons = buttons.map((label, id) => ({ id, label }));
-    if (ports.platform !== 'win32') shownButtons.reverse();
-    const view: MessageBoxView = {
-      type: options.type,
-      message: options.message,
-      detail: options.detail ?? '',
-      buttons: shownButtons,
-      defaultId,
-      cancelId,
-      checkboxLabel: options.checkboxLabel ?? '',
-      isChecked: checkboxChecked,
-      isUnexpected,
-    };
     const size = { width: MESSAGE_WIDTH, height: GUESSED_MESSAGE_HEIGHT };
     const show = (cancelled: Promise<void>) =>
       withWindow({
@@ -435,11 +459,18 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         isUnexpected,
         use: async (dialog) => {
           const answered = Promise.withResolvers<MessageBoxResult>();
+          let { buttons } = options;
           dialog.onMessage((message) => {
             if (message.kind !== 'answer' || buttons[message.response] === undefined) return;
             answered.resolve({ response: message.response, checkboxChecked: message.isChecked });
           });
-          await dialog.fit((await dialog.draw(callSource(drawMessageBox, view))) as number);
+          const draw = async (shown: MessageBoxOptions) => {
+            ({ buttons } = shown);
+            const view = messageView(shown, ports.platform);
+            await dialog.fit((await dialog.draw(callSource(drawMessageBox, view))) as number);
+          };
+          await draw(options);
+          options.next?.then(draw).catch(ignoreGone);
           void present('message', dialog, () => {});
           return answered.promise;
         },
@@ -486,7 +517,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
         const answered = Promise.withResolvers<string[] | null>();
         let replacing = '';
         const list = async (path: string, fileName?: string) => {
-          const values = [await readFolder(path), ...(fileName === undefined ? [] : [fileName])];
+          const values = [await readFolder(path, !isSave), ...(fileName === undefined ? [] : [fileName])];
           await dialog.draw(`__tavrenShowFolder(${values.map((value) => JSON.stringify(value)).join()})`);
         };
         dialog.onMessage((message) => {
@@ -502,14 +533,18 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
             else if (isSave && existsSync(path) && replacing !== path) {
               replacing = path;
               dialog.draw(`__tavrenAskReplace(${JSON.stringify(basename(path))})`).catch(answered.reject);
-            } else answered.resolve(paths.length > 0 ? paths : [path]);
+            } else {
+              if (!isSave) noteLastFolder(ports.lastFolderFile, message.folder);
+              answered.resolve(paths.length > 0 ? paths : [path]);
+            }
           }
         });
         await dialog.draw(callSource(drawFileBox, view));
         dialog.onEarlyKey((key) => {
           if (isSave) dialog.draw(`__tavrenTypeAhead(${JSON.stringify(key)})`).catch(answered.reject);
         });
-        await list(start.folder ?? homedir());
+        const first = start.folder ?? (isSave ? homedir() : await lastFolderIn(ports.lastFolderFile));
+        await list(first);
         void present(request.kind, dialog, answered.resolve);
         return answered.promise;
       },

@@ -42,23 +42,29 @@ async function describe(folder: string, name: string, date: Intl.DateTimeFormat)
       isFolder,
       sizeText: isFolder ? '' : formatSize(facts.size),
       changedText: date.format(facts.mtime),
+      changedMs: facts.mtimeMs,
     };
   } catch {
     return undefined; // a link to nothing, or gone in between
   }
 }
 
-export async function readFolder(path: string): Promise<FolderView> {
+/** Whoever looks for a file mostly wants one that has just come, and whoever saves one looks for a place by its name. */
+export async function readFolder(path: string, isNewestFirst: boolean): Promise<FolderView> {
   const view = { path, crumbs: crumbsOf(path) };
   // The first of them costs a program that is starting 20 ms.
-  const order = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
+  const names = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
   const date = new Intl.DateTimeFormat('en', { dateStyle: 'medium' });
   try {
-    const names = (await readdir(path)).filter((name) => !name.startsWith('.'));
-    const described = await Promise.all(names.slice(0, MOST_ENTRIES).map((name) => describe(path, name, date)));
+    const visible = (await readdir(path)).filter((name) => !name.startsWith('.'));
+    const described = await Promise.all(visible.map((name) => describe(path, name, date)));
     const entries = described.filter((entry) => entry !== undefined);
-    entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name));
-    return { ...view, entries, failure: '' };
+    entries.sort(
+      (a, b) =>
+        (isNewestFirst ? b.changedMs - a.changedMs : Number(b.isFolder) - Number(a.isFolder)) ||
+        names.compare(a.name, b.name),
+    );
+    return { ...view, entries: entries.slice(0, MOST_ENTRIES), failure: '' };
   } catch (error) {
     const isForbidden = ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '');
     return {
