@@ -137,6 +137,7 @@ export function createBridge(transport: BridgeTransport) {
     addAccount: ask(CALENDAR_IPC.addAccount),
     removeAccount: ask(CALENDAR_IPC.removeAccount),
     listLocalEvents: ask(CALENDAR_IPC.listLocalEvents),
+    askServers: ask(CALENDAR_IPC.askServers),
   });
 
   const chosenFiles = new Map<string, { name: string; mime: string; path: string }>();
@@ -359,6 +360,7 @@ export function createBridge(transport: BridgeTransport) {
       getAll: ask(IPC.notificationsGetAll),
       set: ask(IPC.notificationsSet),
       setAccountLevel: ask(IPC.notificationsSetAccountLevel),
+      remind: ask(IPC.notificationsRemind),
       onMailNavigate: (callback: (payload: MailNavigatePayload) => void) => mailNavigate.subscribe(callback),
     }),
     mail: Object.freeze({

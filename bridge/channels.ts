@@ -109,7 +109,7 @@ import type {
 import type { ExecuteTaskAck, ExecuteTaskCommand, MailboxSettingsCommand, MailboxSettingsResult } from './gates.ts';
 import type { UiOverlayPost, UiStateSnapshot } from './diagnostics.ts';
 import type { MenuActionPayload } from './menu.ts';
-import type { MailNavigatePayload, NotificationLevel, NotificationPrefs } from './notifications.ts';
+import type { EventReminder, MailNavigatePayload, NotificationLevel, NotificationPrefs } from './notifications.ts';
 import type {
   AccountFolderCounts,
   AccountRoutes,
@@ -263,6 +263,7 @@ export const CALENDAR_IPC = {
   addAccount: 'tavren:calendar:add-account',
   removeAccount: 'tavren:calendar:remove-account',
   listLocalEvents: 'tavren:calendar:list-local-events',
+  askServers: 'tavren:calendar:ask-servers',
 } as const;
 
 export const IPC = {
@@ -405,6 +406,7 @@ export const IPC = {
   notificationsGetAll: 'tavren:notifications:get-all',
   notificationsSet: 'tavren:notifications:set',
   notificationsSetAccountLevel: 'tavren:notifications:set-account-level',
+  notificationsRemind: 'tavren:notifications:remind',
   mailNavigate: 'tavren:mail:navigate',
   mailViewPrefsSync: 'tavren:mail:viewPrefsSync',
   diagUiState: 'tavren:diag:ui-state',
@@ -636,12 +638,16 @@ interface CalendarCalls {
   [CALENDAR_IPC.addAccount]: Call<[request: AddCalendarAccountRequest], CalendarAccountAnswer>;
   [CALENDAR_IPC.removeAccount]: Call<[request: { accountId: AccountId }], RemoveCalendarAnswer>;
   [CALENDAR_IPC.listLocalEvents]: Call<[request: CalendarPeriod], LocalEventsAnswer>;
+  /** What others have changed comes into the store, and is told by the engine's own events. */
+  [CALENDAR_IPC.askServers]: Call<[], void>;
 }
 
 interface NotificationCalls {
   [IPC.notificationsGetAll]: Call<[], NotificationPrefs>;
   [IPC.notificationsSet]: Call<[patch: Partial<NotificationPrefs>], NotificationPrefs>;
   [IPC.notificationsSetAccountLevel]: Call<[accountId: AccountId, level: NotificationLevel], NotificationPrefs>;
+  /** False where the window is in front or no banner is wanted. Else it answers only when the user has clicked on that. */
+  [IPC.notificationsRemind]: Call<[reminder: EventReminder], boolean>;
 }
 
 /** Requests: a page asks, the main process answers. */

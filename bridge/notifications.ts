@@ -4,6 +4,12 @@ import { fieldsOf, isNonEmptyText } from './values.ts';
 
 export type { NotificationLevel, NotificationPrefs } from '../src/shared/settings/notificationPrefs.ts';
 
+/** Of a meeting that is about to begin. */
+export interface EventReminder {
+  title: string;
+  body: string;
+}
+
 export interface MailNavigatePayload {
   thread_id: string;
   account_id: AccountId;

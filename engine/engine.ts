@@ -1,5 +1,5 @@
 /** Puts the engine's parts together and answers its commands. */
-import { awaitedRequestId, type ClientCommand } from '../src/engine/commands.ts';
+import { awaitedRequestId, type ClientCommand, type Command } from '../src/engine/commands.ts';
 import type { EngineEvent } from '../src/engine/events.ts';
 import { createFailureLog } from '../src/engine/failureLog.ts';
 import { UNFINISHED } from '../src/engine/failures.ts';
@@ -28,6 +28,7 @@ import type { KeyedDatabase } from './store/open.ts';
 import { isDamage } from './store/storeFile.ts';
 import type { Delta } from './store/types.ts';
 import type { Clock } from './system/clock.ts';
+import { createPaced } from './system/paced.ts';
 import { taskResult } from './taskResult.ts';
 import type { CommandFamily, CommandHandlers, Engine } from './types.ts';
 
@@ -60,6 +61,8 @@ const isUnhurried = (command: ClientCommand): boolean =>
 
 /** Mail teaches the address book all the time; readers need not hear of every message. */
 const CONTACTS_PAUSE_MS = 2000;
+/** Whoever goes to and fro between two programs comes back several times a minute. */
+const CALENDARS_PAUSE_MS = 20_000;
 
 export function createEngine(ports: EnginePorts): RunningEngine {
   const { database, queue, parsers, eventFiles, send, log, clock, onDamage, checkpoints } = ports;
@@ -114,9 +117,17 @@ export function createEngine(ports: EnginePorts): RunningEngine {
     createCalendarFamily(engine, eventFiles),
     createPushFamily(engine),
   ];
+  const calendars = createPaced(clock, CALENDARS_PAUSE_MS, () => {
+    for (const family of families) family.lookAtCalendars?.();
+  });
   const handlers: CommandHandlers = Object.assign({}, ...families.map((family) => family.handlers), {
     network_changed() {
       for (const family of families) family.networkChanged?.();
+    },
+    look_at_calendars: calendars.want,
+    set_app_activity(command: Command<'set_app_activity'>) {
+      if (command.active) calendars.want();
+      return accountFamily.handlers.set_app_activity?.(command);
     },
   });
 
@@ -146,6 +157,7 @@ export function createEngine(ports: EnginePorts): RunningEngine {
 
     async stop() {
       for (const cancel of learned.values()) cancel();
+      calendars.stop();
       // In reverse order: what sends and queues ends before the connections that it uses.
       for (const family of families.toReversed()) await family.stop?.();
       await Promise.all([parsers.stop(), checkpoints.stop()]);

@@ -158,6 +158,8 @@ export interface CommandFamily {
   handlers: CommandHandlers;
   /** The computer's network has changed: whoever waits for a server tries again now. */
   networkChanged?(): void;
+  /** The user wants to see what others have changed in calendars. */
+  lookAtCalendars?(): void;
   stop?(): Promise<void> | void;
   /** What others still owe an answer to, once all else has stopped. The process may end before it comes. */
   settled?(): Promise<unknown>;

@@ -1,6 +1,6 @@
 /** The calendar in the real window, by keyboard, against two servers that do much differently, beside another program. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
@@ -10,6 +10,7 @@ import { startCalendarServers, type CalendarServers } from '../tools/calendarSer
 import { openOtherCalendarClient, type OtherCalendarClient } from '../tools/otherCalendarClient.ts';
 import { enginePid } from '../tools/processes.ts';
 import { startSchedulingServer } from '../tools/schedulingServer.ts';
+import { until } from '../tools/until.ts';
 
 const DAY_MS = 86_400_000;
 /** In three days, so that it is ahead whenever this runs. */
@@ -273,4 +274,51 @@ test('an event waits while a mail link is followed, and its guests are invited b
   await application.press('Enter');
   await application.untilShown('Its guests will be told.');
   scheduling.close();
+});
+
+test('a meeting in two accounts is announced once, again after a restart, and follows its organiser; its links open', async () => {
+  other = await openOtherCalendarClient(join(folder, 'other'), servers, servers.radicale);
+  const meeting = (minutesAhead: number) => {
+    const start = new Date(Date.now() + minutesAhead * 60_000).toISOString().replace(/[-:]|\.\d+/g, '');
+    const [first, last] = SERIES.split(/DTSTART[^]*RRULE.*\n/) as [string, string];
+    const links = 'LOCATION:https://meet.example/17\nDESCRIPTION:https://harbour.example@evil.example/ first\n';
+    return `${first}DTSTART:${start}\nDURATION:PT30M\n${links}${last}`;
+  };
+  await other.sync();
+  other.write('meeting.ics', meeting(9));
+  await other.sync();
+  const { url, calendarUrl } = servers.radicale;
+  for (const [address, username] of [
+    [url, 'alice'],
+    [calendarUrl.replace('alice', '%61lice'), 'alice@harbour.example'],
+  ]) {
+    const account = { provider: 'caldav', calendarUrl: address, username, password: 'pw1' };
+    const added = `tavren.calendar.addAccount(${JSON.stringify({ ...account, email: 'alice@harbour.example' })})`;
+    assert.partialDeepStrictEqual(await application.evaluate(added), { ok: true });
+  }
+  const opened = join(folder, 'opened');
+  mkdirSync(join(folder, 'bin'));
+  writeFileSync(join(folder, 'bin', 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 });
+  servers.environment['PATH'] = `${join(folder, 'bin')}:${process.env['PATH']}`;
+  const reminders = `[...document.querySelectorAll('.tavren-toast')].filter(({ innerText }) => innerText.includes('briefing'))`;
+  for (const _ of ['first', 'second']) {
+    await application.quit();
+    await open();
+    await application.untilShown('Harbour briefing');
+    assert.equal(await application.evaluate(`${reminders}.length`), 1);
+  }
+
+  // It is put off, and nobody here has heard of that yet.
+  other.write('meeting.ics', meeting(3 * 24 * 60));
+  await other.sync();
+  await application.act({ do: 'click', selector: '.tavren-toast button' });
+  const weekday = new Date(Date.parse(DAY)).toLocaleDateString('en-GB', { weekday: 'long', timeZone: 'UTC' });
+  await application.until(`document.querySelector('.event-detail')?.innerText.includes('${weekday}')`);
+  assert.equal(await application.evaluate(`${reminders}.length`), 0);
+
+  await application.goTo('https://harbour.example@evil.example/');
+  await application.untilShown('URL hides the real host');
+  await application.act({ do: 'click', selector: '.event-detail dd a' });
+  await until('the browser has it', () => existsSync(opened));
+  assert.equal(readFileSync(opened, 'utf8'), 'https://meet.example/17\n');
 });

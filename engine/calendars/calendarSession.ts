@@ -167,6 +167,12 @@ export function createCalendarSession(
 
     look: rest.raise,
 
+    lookIfWelcome(): void {
+      // Who is refused again and again locks the account, and who was told to wait does.
+      if (failure && ['auth_required', 'throttled'].includes(failure.kind)) return;
+      rest.wake();
+    },
+
     networkChanged(): void {
       if (failure?.kind === 'auth_required') return;
       failures = 0;

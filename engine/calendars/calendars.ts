@@ -120,6 +120,10 @@ export function createCalendars({ engine, store, keeper }: CalendarsPorts) {
 
     session: (accountId: string): CalendarSession | undefined => running.get(accountId)?.session,
 
+    look(): void {
+      for (const { session } of running.values()) session.lookIfWelcome();
+    },
+
     networkChanged(): void {
       for (const { session } of running.values()) session.networkChanged();
     },

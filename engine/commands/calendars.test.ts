@@ -87,14 +87,15 @@ interface Connection {
   isNew?: boolean;
   mayWrite?: boolean;
   credential?: typeof ALICE;
+  accountId?: string;
 }
 
 async function connect(engine: EngineProcess, { calendarUrl }: { calendarUrl: string }, how: Connection = {}) {
-  const { isNew = false, mayWrite = true, credential = ALICE } = how;
+  const { isNew = false, mayWrite = true, credential = ALICE, accountId = ID } = how;
   const answer = await engine.ask({
     command: 'upsert_calendar_account',
     account: {
-      account_id: ID,
+      account_id: accountId,
       provider: 'caldav',
       write_enabled: mayWrite,
       email: 'alice@far.example',
@@ -236,6 +237,66 @@ test('what others change, add and delete follows; a calendar that can’t be rea
     await send(server.calendarUrl, 'DELETE', '');
     await look(whole);
     assert.ok(!(await titles(whole)).includes('comes'));
+  }
+});
+
+test('what others change is asked for at once when somebody opens the calendar or comes back, though not nine times a minute', async () => {
+  for (const server of await both()) {
+    await put(server, 'first', 'first');
+    const door = await openCalendarDoor(servers, server);
+    doors.push(door);
+    const engine = await startWith(door);
+    const comeBack = () => engine.ask({ command: 'set_app_activity', active: true });
+    const openCalendar = () => engine.tell({ command: 'look_at_calendars' });
+    for (const [title, act] of [
+      ['opened', openCalendar],
+      ['back', comeBack],
+    ] as const) {
+      await put(server, title, title);
+      const read = engine.until(isOk);
+      void act();
+      await read;
+      assert.ok((await titles(engine)).includes(title));
+      await engine.pass(21_000);
+    }
+
+    door.requests.length = 0;
+    for (let opening = 0; opening < 9; opening++) {
+      openCalendar();
+      await engine.pass(6000);
+    }
+    await comeBack();
+    assert.ok(door.requests.length <= 4, door.requests.join());
+
+    // A wrong password that is tried again and again locks the account.
+    door.fault = () => 401;
+    const trouble = engine.until((event) => event.event === 'calendar_sync_status' && event.state === 'error');
+    await engine.pass(21_000);
+    openCalendar();
+    await trouble;
+    door.requests.length = 0;
+    for (let opening = 0; opening < 3; opening++) {
+      await engine.pass(21_000);
+      openCalendar();
+    }
+    await titles(engine);
+    assert.deepEqual(door.requests, []);
+  }
+});
+
+test('a calendar that is added by its own address beside its whole account shows each event once; either may go', async () => {
+  for (const server of await both()) {
+    await put(server, 'meeting', 'meeting');
+    const engine = await startWith(server);
+    const read = engine.until(isOk);
+    const accountId = `${ID}:2`;
+    assert.equal(await connect(engine, { calendarUrl: server.url }, { isNew: true, accountId }), null);
+    await read;
+    const meetings = async () => (await titles(engine)).filter((title) => title === 'meeting').length;
+    assert.equal(await meetings(), 1);
+    await engine.ask({ command: 'remove_calendar_account', account_id: ID });
+    assert.equal(await meetings(), 1);
+    await send(server.calendarUrl, 'DELETE', '');
   }
 });
 

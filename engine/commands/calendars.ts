@@ -92,6 +92,7 @@ export function createCalendarFamily(engine: Engine, files: EventFiles): Command
     },
 
     networkChanged: calendars.networkChanged,
+    lookAtCalendars: calendars.look,
 
     async stop() {
       calendars.stop();

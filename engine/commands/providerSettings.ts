@@ -35,7 +35,7 @@ type Asked = Extract<ClientCommand, { command: keyof typeof UNSUPPORTED }>;
 export function createProviderSettingsFamily(engine: Engine): CommandFamily {
   const { accounts, database, store, now } = engine;
   const settings = keptSettings(database);
-  const stopFollowing = followProviders(engine);
+  const providerNews = followProviders(engine);
 
   function roadFor({ command, account_id }: Asked): Road {
     const session = accounts.get(account_id);
@@ -127,6 +127,7 @@ export function createProviderSettingsFamily(engine: Engine): CommandFamily {
         return taskResult(command.request_id);
       },
     },
-    stop: stopFollowing,
+    lookAtCalendars: providerNews.lookAtCalendars,
+    stop: providerNews.stop,
   };
 }

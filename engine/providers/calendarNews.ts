@@ -36,6 +36,7 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
     pauseMs: 10 * MINUTE_MS,
     retryMs: RETRY_MS,
     isWantedOnReturn: true,
+    isOfCalendars: true,
 
     async read(session) {
       const { account_id, mailbox_address: sharedMailbox } = session.config;

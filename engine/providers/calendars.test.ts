@@ -175,6 +175,12 @@ for (const [provider, email] of [
     await readAgain();
     assert.equal(asked() - before, 2);
 
+    // Whoever opens the calendar waits for no rest.
+    const atOnce = engine.until((event) => isSync(event) && event.state === 'ok', 60_000);
+    engine.tell({ command: 'look_at_calendars' });
+    await atOnce;
+    assert.equal(asked() - before, 4);
+
     events[0] = told[provider]({ ...meeting, title: 'Budget' });
     events.splice(1, 2);
     events.push(told[provider]({ id: 'new', title: 'Lunch', start: `${day(4)}T12:00`, end: `${day(4)}T13:00` }));

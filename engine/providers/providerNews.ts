@@ -21,6 +21,8 @@ export interface ProviderNews {
   retryMs: number;
   /** It is read also each time that the account has come online again. */
   isWantedOnReturn?: true;
+  /** It is read also when the user wants to see what others have changed in calendars. */
+  isOfCalendars?: true;
   /** Rejects with what went wrong. Nobody may hear of an account that is no longer current. */
   read(session: AccountSession): Promise<void>;
   stop?(): void;
@@ -88,21 +90,22 @@ function contactNews({ database, emit, now }: Engine, isCurrent: IsCurrent): Pro
   };
 }
 
-/** Returns what ends it. */
-export function followProviders(engine: Engine): () => void {
+export function followProviders(engine: Engine) {
   const { accounts, steadyNow, after, log } = engine;
   const waiting = new Map<string, () => void>();
+  const ofCalendars = new Map<string, () => void>();
   let hasEnded = false;
   const isCurrent: IsCurrent = (session) => !hasEnded && accounts.get(session.config.account_id) === session;
   const subjects = [sendAsNews, labelNews, contactNews, calendarNews].map((create) => create(engine, isCurrent));
 
   function follow(
     session: AccountSession,
-    { read, pauseMs, retryMs, isWantedOnReturn }: ProviderNews,
+    { read, pauseMs, retryMs, isWantedOnReturn, isOfCalendars }: ProviderNews,
     key: string,
   ): void {
     let isReading = false;
     let readAtMs = -Infinity;
+    let isWelcome = false;
 
     async function look(): Promise<void> {
       if (isReading || !isCurrent(session)) return;
@@ -113,7 +116,10 @@ export function followProviders(engine: Engine): () => void {
         await read(session);
         isRead = true;
         readAtMs = steadyNow();
+        isWelcome = true;
       } catch (error) {
+        // Who was told to wait does.
+        isWelcome = error instanceof ServerFailure && !['auth_required', 'throttled'].includes(error.kind);
         const isExpected = error instanceof ServerFailure || !isCurrent(session);
         if (!isExpected) log(`what a provider knows was not taken over: ${(error as Error).name}`);
       }
@@ -123,6 +129,7 @@ export function followProviders(engine: Engine): () => void {
       waiting.set(key, cancel);
     }
 
+    if (isOfCalendars) ofCalendars.set(key, () => isWelcome && void look());
     const stopListening = session.onOnline(async () => {
       if (!isWantedOnReturn) stopListening();
       // Some lines break all the time.
@@ -136,10 +143,15 @@ export function followProviders(engine: Engine): () => void {
     for (const [index, subject] of subjects.entries()) follow(session, subject, `${index} ${account_id}`);
   });
 
-  return () => {
-    hasEnded = true;
-    stopFollowing();
-    for (const { stop } of subjects) stop?.();
-    for (const cancel of waiting.values()) cancel();
+  return {
+    lookAtCalendars(): void {
+      for (const look of ofCalendars.values()) look();
+    },
+    stop(): void {
+      hasEnded = true;
+      stopFollowing();
+      for (const { stop } of subjects) stop?.();
+      for (const cancel of waiting.values()) cancel();
+    },
   };
 }

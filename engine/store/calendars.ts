@@ -7,6 +7,7 @@ import { createCalendarAccounts } from './calendarAccounts.ts';
 import { createCalendarTimes, type EventTime, type StretchTimes } from './calendarTimes.ts';
 import type { EventContent, Occurrence, ServedCalendar, ServedObject, EventFile } from './calendarTypes.ts';
 import type { KeyedDatabase } from './open.ts';
+import { createSameCalendars } from './sameCalendars.ts';
 import { createSql } from './statements.ts';
 
 export interface KeptCalendar extends ServedCalendar {
@@ -103,6 +104,8 @@ export type CalendarStore = ReturnType<typeof createCalendarStore>;
 export function createCalendarStore(db: KeyedDatabase) {
   const sql = createSql(db);
   const times = createCalendarTimes(sql);
+  const accounts = createCalendarAccounts(sql);
+  const withoutCopies = createSameCalendars(sql);
 
   const allCalendars = () =>
     new Map(
@@ -198,7 +201,7 @@ export function createCalendarStore(db: KeyedDatabase) {
   });
 
   return {
-    accounts: createCalendarAccounts(sql),
+    accounts,
     times,
     removeGivenUp: () => removeGivenUp(db),
 
@@ -333,20 +336,21 @@ export function createCalendarStore(db: KeyedDatabase) {
       return time && toWire(calendar, { event_id: eventId, etag }, contents[time.content]!, { ...time, recurrence });
     },
 
-    /** Those that touch the period, the earliest first. */
+    /** Those that touch the period, the earliest first. Of all accounts, a calendar that two of them have is told once. */
     list(accountId: string | null, sinceMs: number | null, untilMs: number, limit: number): CalendarEventWire[] {
-      const calendars = allCalendars();
+      const all = [...allCalendars().values()];
+      const wanted =
+        accountId === null ? withoutCopies(all, accounts.all) : all.filter((one) => one.accountId === accountId);
+      const calendars = new Map(wanted.map((calendar) => [calendar.calendarId, calendar]));
       const events = new Map<number, { row: EventRow; contents: EventContent[] } | undefined>();
       const read = ({ eventRow }: EventTime) => {
         if (events.has(eventRow)) return events.get(eventRow);
         const row = sql(
           'SELECT event_id, calendar_id, etag, contents_json FROM calendar_event WHERE event_row = ?',
         ).get(eventRow) as EventRow;
-        const isWanted = accountId === null || calendars.get(row.calendar_id)?.accountId === accountId;
-        const event =
-          isWanted && calendars.has(row.calendar_id)
-            ? { row, contents: JSON.parse(row.contents_json) as EventContent[] }
-            : undefined;
+        const event = calendars.has(row.calendar_id)
+          ? { row, contents: JSON.parse(row.contents_json) as EventContent[] }
+          : undefined;
         events.set(eventRow, event);
         return event;
       };

@@ -161,6 +161,8 @@ type Commands = {
 } & {
   /** The computer's network changed. Nothing answers it, so it has no `request_id`. */
   network_changed: { command: 'network_changed' };
+  /** The user has opened the calendar. Whoever comes back to the program is told by `set_app_activity`. */
+  look_at_calendars: { command: 'look_at_calendars' };
 };
 
 export type CommandName = keyof Commands;
@@ -176,6 +178,7 @@ export type ProvideTokenCommand = Command<'provide_token'>;
 export function awaitedRequestId(command: ClientCommand): number | undefined {
   switch (command.command) {
     case 'network_changed':
+    case 'look_at_calendars':
     case 'provide_token':
     case 'provide_stored_oauth_tokens':
       return undefined;

@@ -103,17 +103,38 @@ function extractDomainish(text: string): string | undefined {
 const webLinks = new LinkifyIt({ fuzzyEmail: false, urlAuth: true });
 for (const scheme of ['ftp:', '//', 'mailto:']) webLinks.add(scheme, null);
 
-/** Escaped markup in which whole web addresses are links. */
-export function linkifyPlaintext(text: string): string {
-  if (!/https?:\/\//i.test(text)) return escapeHtml(text);
-  let markup = '';
+export interface TextLink {
+  url: string;
+  /** Where it stands in the text. */
+  at: number;
+}
+
+/** A plain text, with each whole web address by itself. */
+export function splitAtLinks(text: string): (string | TextLink)[] {
+  if (!/https?:\/\//i.test(text)) return [text];
+  const parts: (string | TextLink)[] = [];
   let done = 0;
   for (const { index, lastIndex, url } of webLinks.match(text) ?? []) {
-    markup += escapeHtml(text.slice(done, index));
-    markup += `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${escapeHtml(displayLabel(url))}</a>`;
+    parts.push(text.slice(done, index), { url, at: index });
     done = lastIndex;
   }
-  return markup + escapeHtml(text.slice(done));
+  return [...parts, text.slice(done)];
+}
+
+/** For places that show no links: a long address is told by its beginning there too. */
+export const withShortLinks = (text: string): string =>
+  splitAtLinks(text)
+    .map((part) => (typeof part === 'string' ? part : displayLabel(part.url)))
+    .join('');
+
+/** Escaped markup in which whole web addresses are links. */
+export function linkifyPlaintext(text: string): string {
+  const markup = splitAtLinks(text).map((part) => {
+    if (typeof part === 'string') return escapeHtml(part);
+    const { url } = part;
+    return `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${escapeHtml(displayLabel(url))}</a>`;
+  });
+  return markup.join('');
 }
 
 const MAX_DISPLAY_LEN = 80;

@@ -1,6 +1,6 @@
 /** The user's calendars on this computer, put together: their accounts, what is read of them, and the way on which they change. */
 import type { CalendarWriteAccount } from '../../../bridge/calendar.ts';
-import { PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
+import { CALENDAR_IPC, PLATFORM_READ_IPC } from '../../../bridge/channels.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Desktop } from '../../runtime/desktop.ts';
@@ -99,6 +99,10 @@ export function createCalendars({ desktop, supervisor, publish }: CalendarsPorts
         onSwitched: tellOfChange,
       });
       registerCalendarAddAccountIpc(channels, { portOf, nextId, store, inTurn }, tellOfChange);
+      channels.handle(CALENDAR_IPC.askServers, async () => {
+        // Without an engine there is nobody to ask; the next one begins with all of them.
+        await supervisor.sendCommand({ command: 'look_at_calendars' }).catch(() => {});
+      });
       channels.handle(PLATFORM_READ_IPC.platformCalendar, (_event, period) => cloudCalendars.list(period));
     },
   };

@@ -1,5 +1,6 @@
 /** Notifications as the running application has them: with its window, its settings and what its pages say of mutes and VIPs. */
 import { type ContractPushes, IPC } from '../../../bridge/channels.ts';
+import type { EventReminder } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ThreadHeader } from '../../engine/mail.ts';
 import type { AppWindow, Desktop, Unsubscribe } from '../../runtime/desktop.ts';
@@ -46,8 +47,15 @@ export function createMailNotifications({ desktop, engine, settings, viewPrefs, 
     page?.send(IPC.mailNavigate, { thread_id: threadId, account_id: accountId });
   }
 
+  /** Whoever looks at the window sees it there. */
+  async function remind(reminder: EventReminder): Promise<boolean> {
+    const isFollowed = !mainWindow.current()?.isFocused() && (await service.remind(reminder));
+    if (isFollowed) await mainWindow.show();
+    return isFollowed;
+  }
+
   return {
-    registerChannels: (channels: Channels) => registerNotificationChannels(channels, prefs),
+    registerChannels: (channels: Channels) => registerNotificationChannels(channels, prefs, remind),
     start: () => void (detach = service.attach(untilMutesAreKnown(engine, viewPrefs))),
     /** Whoever looks at the window has seen what is new. */
     followWindow(window: AppWindow): Unsubscribe {

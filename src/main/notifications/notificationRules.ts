@@ -26,6 +26,9 @@ export function inQuietHours(quietStart: number, quietEnd: number, nowHour: numb
   return hour >= start || hour < end;
 }
 
+export const isQuietNow = ({ dndEnabled, quietStart, quietEnd }: NotificationPrefs, nowHour: number): boolean =>
+  dndEnabled || inQuietHours(quietStart, quietEnd, nowHour);
+
 export function passesAccountLevel(
   { account_id, importance }: Pick<ThreadHeader, 'account_id' | 'importance'>,
   accountLevels: AccountLevels,
@@ -75,7 +78,7 @@ export function shouldNotifyArrivals(
   gates?: NotificationGates,
 ): ThreadHeader[] {
   if (!prefs.notificationsEnabled) return [];
-  const isQuiet = prefs.dndEnabled || inQuietHours(prefs.quietStart, prefs.quietEnd, nowHour);
+  const isQuiet = isQuietNow(prefs, nowHour);
   return arrivals.filter(
     (thread) =>
       !isMutedThread(thread, gates) &&
@@ -91,8 +94,13 @@ export function notificationContent({
   const about = subject ?? '(no subject)';
   const title = sender ? honestName(sender) || sender.email : about;
   const body = snippet ? `${about} — ${snippet}` : about;
-  return { title: shown(title), body: shown(body) };
+  return inPlainWords({ title, body });
 }
+
+export const inPlainWords = ({ title, body }: { title: string; body: string }) => ({
+  title: shown(title),
+  body: shown(body),
+});
 
 /** Whoever wrote the words must neither turn round what stands beside them nor begin lines that look like the program's. */
 const shown = (text: string) => beginningOf(readInOrder(text).replaceAll(/[\p{Cc}\u2028\u2029]+/gu, ' '), LONGEST_TEXT);

@@ -72,6 +72,20 @@ function startService(ports: Partial<NotificationServicePorts> = {}) {
   };
 }
 
+test('a reminder is a banner as for new mail, and nobody is reminded who wants quiet', async () => {
+  const { service, prefs, banners } = startService({ nowHour: () => 12 });
+  const reminder = { title: 'Crane\ninspection', body: '10:00–11:00 · Office 3' };
+  const following = service.remind(reminder);
+  assert.partialDeepStrictEqual(banners, [{ title: 'Crane inspection', body: reminder.body }]);
+  banners[0]!.onClick?.();
+  assert.equal(await following, true);
+  for (const quiet of [{ dndEnabled: true }, { dndEnabled: false, notificationsEnabled: false }]) {
+    prefs.set(quiet);
+    assert.equal(await service.remind(reminder), false);
+  }
+  assert.equal(banners.length, 1);
+});
+
 test('a burst shows three banners and one that counts the rest, and is heard once', () => {
   const { service, engine, say, banners, opened, count } = startService();
   service.attach(engine);

@@ -1,5 +1,5 @@
 /** Tells the user of new mail, also while no window is open: by banners, and by a count on the application's icon. */
-import type { NotificationPrefs } from '../../../bridge/notifications.ts';
+import type { EventReminder, NotificationPrefs } from '../../../bridge/notifications.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import { folderKey, GOOGLE_MARKS, type ThreadHeader } from '../../engine/mail.ts';
@@ -8,7 +8,9 @@ import type { EngineCommandPort } from '../engine/ports.ts';
 import { ReadThroughArrivalDetector } from './arrivalDetector.ts';
 import { createBannerBurst } from './bannerBurst.ts';
 import {
+  inPlainWords,
   isMutedThread,
+  isQuietNow,
   notificationContent,
   shouldNotify,
   shouldNotifyArrivals,
@@ -80,6 +82,21 @@ export class NotificationService {
     this.#showCount();
     const prefs = this.#ports.getPrefs();
     this.#announce(shouldNotifyArrivals(arrivals, prefs, this.#hour(), this.#gates), prefs);
+  }
+
+  /** True once the user has clicked on the banner; false where none is wanted. */
+  async remind(reminder: EventReminder): Promise<boolean> {
+    const { notification, getPrefs } = this.#ports;
+    const prefs = getPrefs();
+    const isWanted = prefs.notificationsEnabled && !isQuietNow(prefs, this.#hour()) && notification.isSupported();
+    if (!isWanted) return false;
+    return new Promise((done) =>
+      notification.show({
+        ...inPlainWords(reminder),
+        silent: !prefs.soundEnabled,
+        onClick: () => done(true),
+      }),
+    );
   }
 
   /** The mailbox is gone, or the engine tells of its new mail now. */

@@ -49,6 +49,8 @@ export interface CalendarPorts {
   platformCalendar?: CloudCall;
   listLocalEvents?: LocalCall;
   listAccounts?(): Promise<CalendarAccountsAnswer>;
+  /** What others have changed is told as news. */
+  askServers?(): Promise<void>;
   onEngineEvent?(listener: (event: EngineEvent) => void): () => void;
   /** Of the user's mailboxes. */
   addressOf?: AddressOf;
@@ -346,6 +348,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
       const endings = [ports.onEngineEvent?.(hear), ports.onSignInChange?.(readAnew)];
       void listAccounts();
       look({});
+      ports.askServers?.().catch(() => {});
       return () => {
         const ahead = boundsOfPeriod({ mode: 'agenda', anchor: snapshot().today, zone: '' });
         shelf.keepOnly(ahead);

@@ -72,6 +72,12 @@ function createToasts() {
     success: (message: string, options?: ToastOptions) => show({ ...options, message, variant: 'success' }),
     info: (message: string, options?: ToastOptions) => show({ ...options, message, variant: 'info' }),
     danger: (message: string, options?: ToastOptions) => show({ ...options, message, variant: 'danger' }),
+    /** It stays where it is, and says something else. */
+    reword(id: string, message: string): void {
+      if (snapshot().some((toast) => toast.id === id && toast.message !== message)) {
+        set(snapshot().map((toast) => (toast.id === id ? { ...toast, message } : toast)));
+      }
+    },
     /** Takes a toast away without running its undo. */
     dismiss: (id: string): void => void remove(id),
     dismissAbout(what: string): void {

@@ -1,6 +1,14 @@
 /** All that is known of one event, beside its place in the calendar, and what can be done with it. */
 import { Popover } from 'radix-ui';
-import { useEffect, useLayoutEffect, useRef, useSyncExternalStore, type CSSProperties, type ReactNode } from 'react';
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type CSSProperties,
+  type ReactNode,
+} from 'react';
 import type { CalendarWriteAccount } from '../../../../bridge/calendar.ts';
 import type { CalendarResponse } from '../../../../bridge/sending.ts';
 import { isOwnAddress } from '../../../shared/calendarOwner.ts';
@@ -17,6 +25,7 @@ import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
 import type { DisplayAttendee, DisplayEvent } from '../types.ts';
 import { DAY_MS } from '../zoneClock.ts';
 import { isEvent } from './eventDesk.ts';
+import { LinkedText, type LinkedTextProps } from './LinkedText.tsx';
 import { useEventDesk } from './useEventDesk.ts';
 
 /** Of the details, with the gap before them. */
@@ -77,6 +86,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
   /** Whose details the keyboard has been told of. */
   const toldRef = useRef<DisplayEvent | null>(null);
   const { selected: event, zone } = state;
+  const [linkStatus, setLinkStatus] = useState<string | null>(null);
   useLayoutEffect(() => {
     if (!event) return;
     const place = placeOfSelected(placeRef.current);
@@ -106,6 +116,11 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
     <Popover.Root open onOpenChange={() => store.select(null)}>
       <span ref={elsewhereRef} className="event-elsewhere" />
       <Popover.Anchor virtualRef={anchorRef} />
+      {linkStatus && (
+        <p className="link-status" data-tavren-security="link-destination">
+          {linkStatus}
+        </p>
+      )}
       <Popover.Portal>
         <Popover.Content
           ref={contentRef}
@@ -140,7 +155,7 @@ export function EventDetail({ store, looks }: { store: CalendarStore; looks: Cal
             <IconButton icon="close" label="Close" hasTooltip={false} onClick={() => store.select(null)} />
           </div>
           <p className="event-time">{whenText(event, zone)}</p>
-          <Facts event={event} calendar={looks(event.account).label} account={account} />
+          <Facts event={event} calendar={looks(event.account).label} account={account} onLinkStatus={setLinkStatus} />
           <Answers key={`${event.account} ${event.eventId}`} {...{ store, event, account }} />
         </Popover.Content>
       </Popover.Portal>
@@ -160,14 +175,14 @@ function Fact({ icon, name, children }: { icon?: IconName; name: string; childre
   );
 }
 
-interface FactsProps {
+interface FactsProps extends Pick<LinkedTextProps, 'onLinkStatus'> {
   event: DisplayEvent;
   /** By its name. */
   calendar: string;
   account: CalendarWriteAccount | undefined;
 }
 
-function Facts({ event, calendar, account }: FactsProps) {
+function Facts({ event, calendar, account, onLinkStatus }: FactsProps) {
   const { location, organizer, attendees, attendeeCount, notes, repeats } = event;
   const host = attendees.find(({ email }) => email.toLowerCase() === organizer?.toLowerCase());
   const guests = attendees.filter((guest) => guest !== host);
@@ -176,7 +191,7 @@ function Facts({ event, calendar, account }: FactsProps) {
     <dl>
       {location && (
         <Fact icon="location" name="Location">
-          {location}
+          <LinkedText text={location} onLinkStatus={onLinkStatus} />
         </Fact>
       )}
       {repeats && (
@@ -207,7 +222,9 @@ function Facts({ event, calendar, account }: FactsProps) {
       )}
       {notes && (
         <Fact icon="align-start" name="Notes">
-          <p className="event-notes">{notes}</p>
+          <p className="event-notes">
+            <LinkedText text={notes} onLinkStatus={onLinkStatus} />
+          </p>
         </Fact>
       )}
     </dl>

@@ -16,10 +16,10 @@ import { toasts } from '../../toast/toasts.ts';
 import { watchUnsaved } from '../../unsavedWork.ts';
 import { isWritable, ownGuest, wireToDisplayEvent } from '../calendarData.ts';
 import { isInPeriod, sameEvent, titleOf } from '../calendarModel.ts';
-import { READ_LIMIT, readLocal, type LocalRead } from '../calendarReads.ts';
 import { listedAccounts, type CalendarStore } from '../calendarStore.ts';
+import { findRecord, seriesOf } from '../findEvent.ts';
 import type { DisplayEvent } from '../types.ts';
-import { computerZone, DAY_MS, timeZoneSupported } from '../zoneClock.ts';
+import { computerZone, timeZoneSupported } from '../zoneClock.ts';
 import { mintWriteIntent, sendWrite, writeBridgeOf, writeErrorCopy, type CalendarWrite } from './calendarWrites.ts';
 import { draftOfEvent, type InitialDraft, type SanitizeComposerResult } from './composerDraft.ts';
 import { isBegun, type WrittenFields } from './useComposerDraft.ts';
@@ -62,9 +62,6 @@ const MAY_HAVE_CHANGED: ReadonlySet<string> = new Set([
   CALENDAR_REFUSALS.unsure,
 ]);
 
-/** So far around its old time an event is looked for that somebody has moved. One answer tells of little more than a year. */
-const SEARCHED_DAYS = [1, 31, 199];
-
 function newEventId(now: number): string {
   const random = Array.from(crypto.getRandomValues(new Uint8Array(8)), (byte) => (byte % 36).toString(36)).join('');
   return `evt-${now.toString(36)}-${random}`;
@@ -75,8 +72,6 @@ export const isEvent = (place: DeskPlace): place is DisplayEvent => typeof place
 /** None for a new one. */
 const eventOf = (place: Changed): DisplayEvent | undefined => (isEvent(place) ? place : place.initial.original);
 
-/** The engine puts the name of a meeting behind that of its series. */
-const seriesOf = ({ repeats, eventId }: DisplayEvent) => repeats && eventId.slice(0, eventId.lastIndexOf('#'));
 const isOfSameSeries = (one: DisplayEvent, other: DisplayEvent): boolean =>
   one.repeats && one.account === other.account && seriesOf(one) === seriesOf(other);
 
@@ -212,18 +207,11 @@ export function createEventDesk(calendar: CalendarStore, now: () => number = Dat
 
   /** As it is stored by now, near its old time or wherever it has been moved to. */
   async function newestVersion(event: DisplayEvent): Promise<DisplayEvent | undefined> {
-    const { eventId, account, etag, startTime, localAccountId } = event;
+    const { eventId, account, etag, localAccountId } = event;
     const isNewest = (record: CalendarEventWire) =>
       record.event_id === eventId && record.account_id === account && record.etag !== etag;
-    for (const days of SEARCHED_DAYS) {
-      const [since, until] = [-days, days].map((away) => new Date(Date.parse(startTime) + away * DAY_MS).toISOString());
-      const { listLocalEvents } = getBridge().calendar;
-      const isWanted = ({ records }: LocalRead) => !records.some(isNewest);
-      const read = await readLocal(listLocalEvents, { since: since!, until: until! }, READ_LIMIT, isWanted);
-      const newest = read?.records.find(isNewest);
-      if (newest) return wireToDisplayEvent(newest, accountOf(localAccountId));
-    }
-    return undefined;
+    const newest = await findRecord(getBridge().calendar.listLocalEvents, event, isNewest);
+    return newest ? wireToDisplayEvent(newest, accountOf(localAccountId)) : undefined;
   }
 
   /** Somebody else was faster. What the user has changed is laid over their version, and saving again keeps both. */

@@ -1,7 +1,10 @@
 /** Shows reminders as notices of the main window, which lead into the calendar. */
 import { useEffect, useEffectEvent } from 'react';
+import { withShortLinks } from '../../../data/render/links.ts';
 import { addressOf } from '../../accountsHub/accountsHub.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { typedAhead } from '../../composer/typedAhead.ts';
+import { asStep } from '../../focus.ts';
 import { pageStorage } from '../../storedList.ts';
 import { onSignInChange } from '../../tavrenSession/tavrenSession.ts';
 import { toasts } from '../../toast/toasts.ts';
@@ -9,16 +12,55 @@ import { formatDay, formatEventTime, localDayKey, titleOf, todayKey } from '../c
 import type { DisplayEvent } from '../types.ts';
 import { MINUTE_MS } from '../zoneClock.ts';
 import { reminderLead } from './reminderLead.ts';
-import { startReminders } from './reminders.ts';
+import { type Reminder, startReminders } from './reminders.ts';
 
 /** It stays until the event has begun, and a little longer for whoever comes back late. */
 const STAYS_AFTER_START_MS = 5 * MINUTE_MS;
 
-/** What, when and where. */
-function reminderText(event: DisplayEvent, now: number): string {
+/** When and where. */
+function timeAndPlace(event: DisplayEvent): string {
   const day = localDayKey(event.startTime);
-  const when = [...(day === todayKey(now) ? [] : [formatDay(day)]), formatEventTime(event)];
-  return [titleOf(event), ...when, ...(event.location ? [event.location] : [])].join(' · ');
+  const when = [...(day === todayKey(Date.now()) ? [] : [formatDay(day)]), formatEventTime(event)];
+  return [...when, ...(event.location ? [withShortLinks(event.location)] : [])].join(' · ');
+}
+const reminderText = (event: DisplayEvent) => `${titleOf(event)} · ${timeAndPlace(event)}`;
+
+/** In this window, and as new mail is told of where that isn't in front. */
+function showReminder(first: DisplayEvent, onDone: () => void, open: (event: DisplayEvent) => void): Reminder {
+  let event = first;
+  const id = toasts.info(reminderText(event), {
+    durationMs: Math.max(Date.parse(event.startTime) - Date.now(), 0) + STAYS_AFTER_START_MS,
+    action: { label: 'Show', run: () => open(event) },
+  });
+  const stopListening = toasts.subscribe(() => {
+    if (toasts.snapshot().some((toast) => toast.id === id)) return;
+    stopListening();
+    onDone();
+  });
+  const { notifications } = getBridge() as Partial<ReturnType<typeof getBridge>>;
+  notifications
+    ?.remind({ title: titleOf(event), body: timeAndPlace(event) })
+    .then((isFollowed) => {
+      if (!isFollowed) return;
+      asStep(() => {
+        typedAhead.interruptWriting();
+        toasts.dismiss(id);
+        open(event);
+      });
+    })
+    .catch(() => {
+      // The window has it all the same.
+    });
+  return {
+    update(next) {
+      event = next;
+      toasts.reword(id, reminderText(event));
+    },
+    withdraw() {
+      stopListening();
+      toasts.dismiss(id);
+    },
+  };
 }
 
 export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }) {
@@ -28,18 +70,14 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
     return startReminders({
       listLocalEvents: calendar?.listLocalEvents,
       listAccounts: calendar?.listAccounts,
+      askServers: calendar?.askServers,
       platformCalendar: live?.platformCalendar,
       addressOf,
       onSignInChange,
       lead: reminderLead,
       storage: pageStorage(),
-      remind(event) {
-        const now = Date.now();
-        toasts.info(reminderText(event, now), {
-          durationMs: Math.max(Date.parse(event.startTime) - now, 0) + STAYS_AFTER_START_MS,
-          action: { label: 'Show', run: () => open(event) },
-        });
-      },
+      isPointedAt: () => document.querySelector('.tavren-toasts:hover') !== null,
+      remind: (event, onDone) => showReminder(event, onDone, (wanted) => open(wanted)),
     });
   }, []);
   return null;

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { CalendarPeriod, LocalEventsAnswer } from '../../../../bridge/calendar.ts';
 import type { CalendarEventWire } from '../../../engine/calendar.ts';
+import type { DisplayEvent } from '../types.ts';
 import { createReminderLead } from './reminderLead.ts';
 import { planReminders, startReminders, type ReminderPorts } from './reminders.ts';
 
@@ -47,12 +48,27 @@ afterEach(() => {
 function start(events: CalendarEventWire[], stored = new Map<string, string>(), ports: Partial<ReminderPorts> = {}) {
   const storage = { getItem: (key: string) => stored.get(key) ?? null, setItem: stored.set.bind(stored) };
   const reminded: string[] = [];
+  /** Those that are shown, with what the user does to dismiss them. */
+  const shown = new Map<string, () => void>();
   const lead = createReminderLead(storage);
   const answers = { isThere: true };
   stop = startReminders({
     lead,
     storage,
-    remind: ({ title }) => reminded.push(title),
+    remind(event, onDone) {
+      let text = '';
+      const show = ({ title, location }: Pick<DisplayEvent, 'title' | 'location'>) => {
+        shown.delete(text);
+        text = [title, location].filter(Boolean).join(' in ');
+        shown.set(text, () => {
+          shown.delete(text);
+          onDone();
+        });
+      };
+      show(event);
+      reminded.push(text);
+      return { update: show, withdraw: () => void shown.delete(text) };
+    },
     listAccounts: async () => ({ ok: true, accounts: [ACCOUNT] }),
     async listLocalEvents({ since, until }: CalendarPeriod): Promise<LocalEventsAnswer> {
       if (!answers.isThere) return { ok: false, reason: 'engine_unavailable' };
@@ -62,25 +78,46 @@ function start(events: CalendarEventWire[], stored = new Map<string, string>(), 
     },
     ...ports,
   });
-  return { reminded, lead, answers, stored };
+  return { reminded, shown, lead, answers, stored };
 }
 const pass = (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
 
-test('each event that the user attends is told of once, also over a new start, and again when it is moved', async () => {
+test('each event that the user attends is told of once, and again when it is moved', async () => {
   const declined = { ...eventAt('declined', 15), ...declinedBy('Ada@x.example') };
   const events = [{ ...eventAt('crane', 15), ...declinedBy('bob@x.example') }, eventAt('over', -60), declined];
-  const { reminded, stored } = start(events);
+  const { reminded, shown } = start(events);
   await pass(4);
   assert.deepEqual(reminded, []);
-  await pass(8);
+  await pass(6);
   assert.deepEqual(reminded, ['crane']);
-  stop();
-  events[0] = eventAt('crane', 25);
-  const second = start(events, stored);
-  await pass(1);
-  assert.deepEqual(second.reminded, []);
+  events[0] = { ...eventAt('crane', 15), location: 'Office 3' };
+  await pass(0.2);
+  assert.deepEqual([...shown.keys()], ['crane in Office 3']);
+  events[0] = eventAt('crane', 30);
+  await pass(0.2);
+  assert.deepEqual([...shown.keys()], []);
   await pass(10);
+  assert.deepEqual([reminded, [...shown.keys()]], [['crane', 'crane'], ['crane']]);
+  events.shift();
+  await pass(0.2);
+  assert.deepEqual([...shown.keys()], []);
+});
+
+test('after a new start a reminder comes again until its event begins, unless the user has dismissed it', async () => {
+  const first = start([eventAt('crane', 9), eventAt('briefing', 9)]);
+  await pass(1);
+  first.shown.get('briefing')!();
+  await pass(1);
+  assert.deepEqual([first.reminded, [...first.shown.keys()]], [['crane', 'briefing'], ['crane']]);
+  stop();
+  const second = start([eventAt('crane', 9), eventAt('briefing', 9)], first.stored);
+  await pass(1);
   assert.deepEqual(second.reminded, ['crane']);
+  stop();
+  vi.setSystemTime(NOON + 12 * MINUTE_MS);
+  const third = start([eventAt('crane', 9), eventAt('briefing', 9)], first.stored);
+  await pass(1);
+  assert.deepEqual(third.reminded, []);
 });
 
 test('after sleep, what has just begun is told at once, and what began long ago is not', async () => {

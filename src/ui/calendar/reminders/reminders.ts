@@ -27,6 +27,8 @@ const CLOUD_AHEAD_MS = 24 * 60 * MINUTE_MS;
 const LONG_AGO_MS = 10 * MINUTE_MS;
 const MOST_TOLD = 200;
 const TOLD_KEY = 'tavren.calendar.reminded';
+/** Those that the user has dismissed or followed. The others of that list come again after a restart, until their event begins. */
+const DONE_KEY = 'tavren.calendar.reminders-done';
 
 export function planReminders<Row extends Pick<DisplayEvent, 'startTime'>>(
   rows: readonly Row[],
@@ -40,16 +42,27 @@ export function planReminders<Row extends Pick<DisplayEvent, 'startTime'>>(
   });
 }
 
+/** One that is shown. */
+export interface Reminder {
+  /** It says what is true by now. */
+  update(event: DisplayEvent): void;
+  withdraw(): void;
+}
+
 export interface ReminderPorts {
   listLocalEvents?: LocalCall;
   platformCalendar?: CloudCall;
   listAccounts?(): Promise<CalendarAccountsAnswer>;
+  askServers?(): Promise<void>;
   addressOf?: AddressOf;
   /** Nobody is reminded of what the cloud told somebody else. */
   onSignInChange?(hear: (isSignedIn: boolean, isSameUser: boolean) => void): () => void;
   lead: ReminderLead;
   storage: ListStorage | undefined;
-  remind(event: DisplayEvent): void;
+  /** `onDone` is called once the user has dealt with it, or it has left after its event began. */
+  remind(event: DisplayEvent, onDone: () => void): Reminder;
+  /** Nothing goes from under the pointer. */
+  isPointedAt?(): boolean;
   now?(): number;
 }
 
@@ -58,14 +71,18 @@ const periodBetween = (sinceMs: number, untilMs: number): PeriodBounds => ({
   until: new Date(untilMs).toISOString(),
 });
 
-const nameOf = ({ account, eventId, startTime }: DisplayEvent): string => [account, eventId, startTime].join('\n');
+/** The same meeting may lie in several calendars. */
+const nameOf = ({ eventId, startTime }: DisplayEvent): string => `${eventId}\n${startTime}`;
 
 /** Returns what ends it. */
 export function startReminders({ lead, storage, remind, now = Date.now, ...ports }: ReminderPorts): () => void {
   let told = readList(TOLD_KEY, storage);
+  let done = readList(DONE_KEY, storage);
+  const shown = new Map<string, Reminder>();
   let lastLookMs = 0;
   let lastReadMs = 0;
   let lastCloudReadMs = 0;
+  let lastAskedMs = 0;
   let ofCloud: readonly DisplayEvent[] = [];
   let isReading = false;
   let isOver = false;
@@ -79,16 +96,45 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     if (answer.ok && isCurrent) ofCloud = answer.events;
   }
 
+  function tell(event: DisplayEvent): void {
+    const name = nameOf(event);
+    if (shown.has(name)) return;
+    const finish = () => {
+      shown.delete(name);
+      done = [...done, name].slice(-MOST_TOLD);
+      writeList(DONE_KEY, done, storage);
+    };
+    shown.set(name, remind(event, finish));
+    told = [...told.filter((other) => other !== name), name].slice(-MOST_TOLD);
+    writeList(TOLD_KEY, told, storage);
+  }
+
+  /** What was deleted or moved is announced no longer. */
+  function follow(events: readonly DisplayEvent[]): void {
+    if (ports.isPointedAt?.()) return;
+    for (const [name, reminder] of shown) {
+      const event = events.find((one) => nameOf(one) === name);
+      if (event) reminder.update(event);
+      else {
+        shown.delete(name);
+        reminder.withdraw();
+      }
+    }
+  }
+
   async function look(): Promise<void> {
     const nowMs = now();
     const minutes = lead.snapshot();
-    if (minutes === 0 || isReading || nowMs - lastReadMs < READ_EVERY_MS) return;
+    const isDue = shown.size > 0 || (minutes > 0 && nowMs - lastReadMs >= READ_EVERY_MS);
+    if (!isDue || isReading) return;
     isReading = true;
     lastReadMs = nowMs;
     void lookAtCloud(nowMs);
     const since = Math.max(lastLookMs, nowMs - LONG_AGO_MS);
     const until = nowMs + minutes * MINUTE_MS;
-    const local = await readLocal(ports.listLocalEvents, periodBetween(since, until + 1), READ_LIMIT, () => !isOver);
+    const shownMs = [...shown.keys()].map((name) => Date.parse(name.slice(name.indexOf('\n') + 1)));
+    const period = periodBetween(Math.min(since, ...shownMs), Math.max(until, ...shownMs) + 1);
+    const local = await readLocal(ports.listLocalEvents, period, READ_LIMIT, () => !isOver);
     const records = local?.records ?? [];
     // Which of the answers in an event is the user's own, only its calendar tells.
     const listed = records.length > 0 ? await ports.listAccounts?.().catch(() => undefined) : undefined;
@@ -97,20 +143,25 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     if (isOver) return;
     // What was due while nobody answered is told later.
     if (local) lastLookMs = nowMs;
-    const events = [
+    const all = [
       ...records.map((record) => {
         const account = accounts.find(({ accountId }) => accountId === record.account_id);
         return wireToDisplayEvent(record, account, ports.addressOf);
       }),
       ...onlyInCloud(ofCloud, records, ports.addressOf),
     ];
-    const due = planReminders(events, since, (until - since) / MINUTE_MS);
     // Whole days begin when nobody wants to hear of them.
-    const untold = due.filter((event) => !event.isAllDay && !event.isDeclined && !told.includes(nameOf(event)));
-    if (untold.length === 0) return;
-    told = [...told, ...untold.map(nameOf)].slice(-MOST_TOLD);
-    writeList(TOLD_KEY, told, storage);
-    untold.forEach(remind);
+    const events = all.filter((event) => !event.isAllDay && !event.isDeclined);
+    if (local?.isWhole) follow(events);
+    for (const event of minutes > 0 ? planReminders(events, since, (until - since) / MINUTE_MS) : []) {
+      const name = nameOf(event);
+      const isOld = told.includes(name) && Date.parse(event.startTime) <= nowMs;
+      if (!isOld && !done.includes(name)) tell(event);
+    }
+    // Meetings are put off in their last minutes, too.
+    if (shown.size === 0 || nowMs - lastAskedMs < READ_EVERY_MS) return;
+    lastAskedMs = nowMs;
+    ports.askServers?.().catch(() => {});
   }
 
   const timer = setInterval(() => void look(), LOOK_EVERY_MS);
