@@ -106,6 +106,33 @@ test('of thirty messages the new words show, what they quote is folded, and any 
   await application.until(`document.activeElement.ariaLabel?.startsWith('Expand message from Tom Achterberg')`);
 });
 
+test('a result opens at the message that holds the words, and the list leads to the newest as ever', async () => {
+  // Unfolded, and whole.
+  const shown = `(() => {
+    const pane = document.querySelector('article').getBoundingClientRect();
+    const isRead = (message) => {
+      const { top, bottom } = message.getBoundingClientRect();
+      return top >= pane.top - 1 && bottom <= pane.bottom + 1 && !message.querySelector('.msg-summary');
+    };
+    return [...document.querySelectorAll('[data-message-id]')].filter(isRead).map(({ innerText }) => innerText).join();
+  })()`;
+  const untilRead = (words: string) => application.until(`${shown}.includes(${JSON.stringify(words)})`);
+  await application.press('/');
+  await application.type('"answer number 3"');
+  await application.untilShown('Search results');
+  await application.settled();
+  await application.press('Enter', 'Enter');
+  await untilRead('That was answer number 3.');
+  await application.press('Ctrl+K');
+  await application.type('number 17');
+  await application.settled();
+  await application.press('Enter');
+  await untilRead('That was answer number 17.');
+  await application.press('g', 'i');
+  await application.openConversation('Boat house key');
+  await untilRead('That was answer number 29.');
+});
+
 test('an Arabic row begins with its subject, and a letter that is dark already is not turned round', async () => {
   const subject = 'جدول العبارات الجديد';
   const words = 'هذا هو الجدول الجديد للعبارات في فصل الشتاء مع الرحلات الإضافية في عطلة نهاية الأسبوع '.repeat(3);

@@ -6,9 +6,12 @@ const LETTER =
   '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}ー\\p{Script=Thai}\\p{Script=Lao}\\p{Script=Khmer}\\p{Script=Myanmar}]';
 const UNSPACED = new RegExp(`${LETTER}{2,}`, 'gu');
 const BEGINS_AS_PIECES = new RegExp(`^${LETTER}(?: |$)`, 'u');
+const BEGINS_UNSPACED = new RegExp(`^${LETTER}`, 'u');
 const LONGEST_PIECE = 5;
 /** As in some forty pages. Signs in no order would grow to many times their length, and hold up the whole engine. */
 const MOST_PIECES = 100_000;
+
+export const isUnspaced = (word: string): boolean => BEGINS_UNSPACED.test(word);
 
 export function unspacedWords(text: string): string {
   const pieces = new Set<string>();

@@ -11,7 +11,14 @@ import { useFocusTrap } from '../useFocusTrap.ts';
 import type { CommandBarProps } from './CommandBar.tsx';
 import { commandBar } from './commandBarStore.ts';
 import { isReadInCloud } from '../mailbox/accountLoad.ts';
-import { describeSearchScope, intentLine, isSearching, PREFIXES, routeInput } from './commandInput.ts';
+import {
+  describeSearchScope,
+  intentLine,
+  isSearching,
+  PREFIXES,
+  routeInput,
+  toSearchExpression,
+} from './commandInput.ts';
 import { CommandList } from './CommandList.tsx';
 import { buildCommands, isPossible, type CommandContext, type CommandDef } from './commands.ts';
 import { ConfirmStep } from './ConfirmStep.tsx';
@@ -62,7 +69,7 @@ export function CommandPanel(props: CommandPanelProps) {
       ...ctx,
       openThread(threadId) {
         ctx.openThread?.(threadId);
-        navBus.openThread(threadId);
+        navBus.openThread(threadId, toSearchExpression(parsed));
       },
       runSearch(raw) {
         ctx.runSearch?.(raw);

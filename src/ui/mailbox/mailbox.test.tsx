@@ -465,6 +465,28 @@ test('the list’s keys never stand on what was read before something was opened
   assert.deepEqual(place(), ['far', null]);
 });
 
+test('what a search has found opens at the message that holds it, and from a list as ever', async () => {
+  const letters = ['The boat house', 'The key', 'Thanks'].map((text, at) => ({
+    ...model,
+    message_id: `${at}`,
+    body_text: text,
+  }));
+  installTestBridge({ [IPC.getThreadMessages]: async () => letters });
+  const { openRow, pool, state } = createMailbox(getBridge().live);
+  const [found, known] = ['t', 'u'].map((threadId) => threadRowFromHeader(exampleHeader(threadId)));
+  const place = () => state.snapshot().open?.messageId;
+  state.search('key');
+  openRow(found!);
+  assert.equal(place(), undefined);
+  await waitFor(() => assert.equal(place(), '1'));
+  await pool.readAhead('u', known!.accountId);
+  openRow(known!);
+  assert.equal(place(), '1');
+  state.search('');
+  openRow(found!);
+  assert.equal(place(), undefined);
+});
+
 test('a conversation that an undo opens again does not count as read by that', () => {
   installTestBridge();
   const { triage, listed, openRow, state } = createMailbox(getBridge().live);

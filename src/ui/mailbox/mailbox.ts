@@ -4,6 +4,7 @@
  */
 import { createMessageBodyPool, type MessageBodyPool } from '../../data/live/messageBody.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
+import { foundMessageId } from '../../data/search/foundMessage.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { firstToLeave } from '../../engine/leaving.ts';
 import { folderKey } from '../../engine/mail.ts';
@@ -42,6 +43,12 @@ export interface Listed {
 
 export type Mailbox = ReturnType<typeof createMailbox>;
 
+/** What somebody looked for who comes to a conversation: one of its messages, or these words. */
+export interface Wanted {
+  messageId?: string | undefined;
+  words?: string | undefined;
+}
+
 export const NO_TEXT_YET = 'This message can’t be answered yet: its text has not arrived. Try again in a moment.';
 
 export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink = live.executeTask) {
@@ -78,7 +85,12 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   const isSearching = () => state.snapshot().term.trim() !== '';
   /** Whatever the user opens, closes or turns to. */
   let openings = 0;
-  function openRow(row: ThreadRowVM, isByUser = true, messageId?: string, isFound = isSearching()): void {
+  function openRow(
+    row: ThreadRowVM,
+    isByUser = true,
+    wanted: Wanted = { words: state.snapshot().term },
+    isFound = isSearching(),
+  ): void {
     const { threadId, accountId, subject } = row;
     openings++;
     // Its letters come while the window draws the rest.
@@ -90,11 +102,22 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       else list.leave();
     }
     visitor.set(row);
-    state.open({ threadId, accountId, subject, isByUser, isFound, ...(messageId !== undefined && { messageId }) });
+    const { words = '' } = wanted;
+    const find = () => foundMessageId(body.snapshot().messages, words);
+    const { messageId = find() } = wanted;
+    const open = { threadId, accountId, subject, isByUser, isFound, ...(messageId !== undefined && { messageId }) };
+    state.open(open);
+    if (messageId !== undefined || words.trim() === '' || !body.snapshot().loading) return;
+    // The pane hears of its letters after this, and so begins at the right one.
+    const stop = body.subscribe(() => {
+      stop();
+      const foundId = find();
+      if (foundId !== undefined && state.snapshot().open === open) state.open({ ...open, messageId: foundId });
+    });
   }
 
   /** Reads a conversation that no list has loaded. False when it could not be found. */
-  async function visit(threadId: string, isByUser = true, messageId?: string): Promise<boolean> {
+  async function visit(threadId: string, isByUser = true, wanted: Wanted = {}): Promise<boolean> {
     openings++;
     const isStillWanted = stayIn(() => openings);
     const header = await findConversation(threadId, live, pool.readAhead).catch(() => null);
@@ -103,7 +126,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     if (!isStillWanted()) return true;
     const row = threadRowFromHeader({ ...header, subject: readInOrder(header.subject ?? '') });
     visited = { threadId, folders: header.labels.map(folderKey) };
-    openRow(row, isByUser, messageId, isByUser);
+    openRow(row, isByUser, wanted, isByUser);
     return true;
   }
 
@@ -209,7 +232,8 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
     });
     if (state.snapshot().open?.threadId !== threadId) {
       answeredUnread.set(threadId);
-      openRow(row);
+      // Nobody has seen its letters: the newest is answered.
+      openRow(row, true, {});
     }
     wantedAnswer.set({ threadId, id });
   }

@@ -4,20 +4,23 @@ import { isNamedByCloud } from '../../shared/cloudIds.ts';
 import { toasts } from '../toast/toasts.ts';
 import { isPlatformAccountId } from './accountLoad.ts';
 import { focusList } from './listFocus.ts';
-import type { Mailbox } from './mailbox.ts';
+import type { Mailbox, Wanted } from './mailbox.ts';
 import { goToReading } from './readingFocus.ts';
 
 export interface HandOff {
   initialSelectedThreadId?: string | null;
   initialSearch?: string | null;
+  /** The words by which the conversation was found. */
+  initialWords?: string | undefined;
   /** Another number applies the two above again. */
   navNonce?: number;
 }
 
 /** What the command bar found is opened here. */
-export function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialSearch, navNonce }: HandOff): void {
+export function useHandOff(mailbox: Mailbox, handOff: HandOff): void {
+  const { initialSelectedThreadId, initialSearch, initialWords, navNonce } = handOff;
   const apply = () => {
-    if (initialSelectedThreadId) void openFound(mailbox, initialSelectedThreadId);
+    if (initialSelectedThreadId) void openFound(mailbox, initialSelectedThreadId, { words: initialWords });
     if (initialSearch) {
       mailbox.state.search(initialSearch);
       // Whoever was in the open conversation now means what is found.
@@ -25,16 +28,16 @@ export function useHandOff(mailbox: Mailbox, { initialSelectedThreadId, initialS
     }
   };
   // oxlint-disable-next-line react/exhaustive-effect-dependencies -- the same conversation may be asked for again
-  useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, navNonce]);
+  useEffect(apply, [mailbox, initialSelectedThreadId, initialSearch, initialWords, navNonce]);
 }
 
-/** At the given message, or else where reading goes on. The keyboard goes along. */
-export async function openFound(mailbox: Mailbox, threadId: string, messageId?: string): Promise<void> {
+/** At what is wanted of it, or else where reading goes on. The keyboard goes along. */
+export async function openFound(mailbox: Mailbox, threadId: string, wanted?: Wanted): Promise<void> {
   const arrive = goToReading();
-  const isFound = await mailbox.visit(threadId, true, messageId);
-  const wanted = arrive();
+  const isFound = await mailbox.visit(threadId, true, wanted);
+  const response = arrive();
   const isOpen = mailbox.state.snapshot().open?.threadId === threadId;
-  if (isOpen && wanted) mailbox.answer(threadId, wanted);
+  if (isOpen && response) mailbox.answer(threadId, response);
   if (isFound) return;
   const isInCloud = isNamedByCloud(threadId);
   toasts.info(`This conversation couldn’t be ${isInCloud ? 'read from the Tavren cloud' : 'found any more'}.`);

@@ -67,6 +67,7 @@ export function MailPlace({ go, letters, firstRun }: MailPlaceProps) {
       onUnread={unreadMail.set}
       initialSelectedThreadId={go.wanted?.threadId ?? null}
       initialSearch={go.wanted?.searchTerm ?? null}
+      initialWords={go.wanted?.foundBy}
       navNonce={go.wanted?.count ?? 0}
     />
   );

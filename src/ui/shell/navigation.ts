@@ -74,7 +74,7 @@ export function useNavigation(hub: UseAccounts, firstRun: FirstRun) {
     const { accountFilter } = mailboxOfPage().state.snapshot();
     if (accountFilter !== null && accountFilter !== accountId) selectAccount(accountId);
     toMail();
-    void openFound(mailboxOfPage(), threadId, messageId);
+    void openFound(mailboxOfPage(), threadId, { messageId });
   };
 
   const openNotified = useEffectEvent(({ thread_id: threadId, account_id: accountId }: MailNavigatePayload) => {
