@@ -265,6 +265,37 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await untilOnServer({ Aft: 'Projects', Anchor: inbox, Buoy: archive, Chart: archive, Dinghy: inbox, Ebb: inbox });
 });
 
+test('new mail out of sight is counted at the top of the list, and the open folder chosen again leads there', async () => {
+  const old = Array.from({ length: 40 }, (_, index) => ({ subject: `Crate ${index + 1}`, flags: ['\\Seen'] }));
+  await put(...old);
+  await untilListed(...old.map(({ subject }) => subject));
+  const news = (text: string | null) =>
+    application.until(`(document.querySelector('.list-news')?.innerText.trim() ?? null) === ${quoted(text)}`);
+  const scrollAway = () => application.evaluate(`void (${LIST}.scrollTop = 1000)`);
+  const atTop = `${LIST}.scrollTop === 0 && document.activeElement === ${LIST}`;
+  const cursor = `document.getElementById(${LIST}.getAttribute('aria-activedescendant'))?.innerText`;
+  // It points out the first row, or stays there.
+  const clickOn = async (selector: string) => {
+    await application.act({ do: 'click', selector });
+    await application.press('k');
+  };
+  const ways: [subject: string, go: () => Promise<unknown>][] = [
+    ['Anchor', () => clickOn('.list-news')],
+    ['Bell', () => clickOn('.folders .folder')],
+    ['Chain', () => application.press('g', 'i')],
+    ['Davit', () => application.press('Ctrl+2')],
+  ];
+  for (const [subject, go] of ways) {
+    await scrollAway();
+    await put({ subject });
+    await news('1 new');
+    await go();
+    await application.until(atTop);
+    await news(null);
+    await application.until(`${cursor}?.includes(${quoted(subject)})`);
+  }
+});
+
 test('the name of a label that a mailbox cannot have is not taken for keys of the open conversation', async () => {
   await put({ subject: 'Keel' });
   await untilListed('Keel');

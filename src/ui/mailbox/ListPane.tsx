@@ -14,6 +14,7 @@ import { useListSearch } from './data/listSearch.ts';
 import { useMailList } from './data/mailList.ts';
 import { useReadAhead } from './data/readAhead.ts';
 import type { FolderTrees } from './folders/folderModel.ts';
+import { chooseList } from './listFocus.ts';
 import { folderOfScope, listHeading } from './listScope.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { GreyRows } from './MailStates.tsx';
@@ -91,7 +92,12 @@ export function ListPane(props: ListPaneProps) {
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
 
   const listKey = listKeyOf(inView);
-  const { rows, stored, order, newCount } = useShownRows(mailbox, { listKey, mail, found: search.rows, prefs });
+  const { rows, stored, order, arrivals, newCount } = useShownRows(mailbox, {
+    listKey,
+    mail,
+    found: search.rows,
+    prefs,
+  });
   const { facts, foundCount, isMoreToCome, missingAtFoot, withoutAllMail } = standingOfList({
     ...props,
     ...inView,
@@ -143,7 +149,9 @@ export function ListPane(props: ListPaneProps) {
           list={list}
           rows={rows}
           order={order}
+          arrivals={arrivals}
           newCount={newCount}
+          onShowNew={() => chooseList(mailbox, () => {})}
           // What a filter takes out of view must not stay selected.
           listKey={`${listKey}${prefs.filter}`}
           activeId={openId}

@@ -2,20 +2,31 @@
 import { flushSync } from 'react-dom';
 import { commandKey } from '../../shared/commandKey.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { moveFocus } from '../focus.ts';
+import { moveFocus, placeBeforeMenu } from '../focus.ts';
 import type { ThreadRowVM } from '../message/viewModels.ts';
-import type { Mailbox } from './mailbox.ts';
+import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { leadsToWords } from './triage/mailActions.ts';
 
 export const listOfPage = () => document.querySelector<HTMLElement>('[aria-label="Message list"] [role="listbox"]');
 
 export const focusList = (): void => moveFocus(listOfPage());
 
-/** Whoever chooses a list goes on there. */
-export function chooseList({ enterList }: Mailbox, choose: () => void): void {
+/** Whoever chooses a list goes on there. If it is open already, it begins at its top once more, and what is read stays open. */
+export function chooseList({ state, list, listed, enterList }: Mailbox, choose: () => void): void {
+  const key = listKeyOf(state.snapshot());
+  const field = placeBeforeMenu();
   flushSync(choose);
-  enterList();
-  focusList();
+  if (listKeyOf(state.snapshot()) !== key) {
+    enterList();
+    return focusList();
+  }
+  flushSync(list.beginAnew);
+  const openId = state.snapshot().open?.threadId;
+  if (listed.snapshot().shown.some(({ threadId }) => threadId === openId)) list.startAtTop();
+  // Whoever has only looked for news writes on.
+  const letterField = field?.closest('.letters') ? field : null;
+  moveFocus(letterField);
+  if (!letterField || document.activeElement !== letterField) focusList();
 }
 
 export interface PlaceInList {

@@ -8,6 +8,7 @@ import { useAssistant } from '../assistant/aiConnector.ts';
 import { railPlace } from '../assistantRail/railPlace.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
+import { commandBar } from '../commandBar/commandBarStore.ts';
 import type { CommandHost } from '../commandBar/commands.ts';
 import { rootCommandSink, rootSearchPort } from '../commandBar/rootPorts.ts';
 import { requestCompose } from '../composer/composeBus.ts';
@@ -69,8 +70,10 @@ export function MailCommandBar({ go }: { go: Navigation }) {
     setView(command) {
       if (command === 'conversation') return railPlace.open();
       const view = VIEW_NAMES.find((name) => VIEWS[name].command === command);
-      if (view) go.toView(view);
-      else go.toMail();
+      if (view) return go.toView(view);
+      // It means what the key means, which finds the focus where that was before.
+      commandBar.close();
+      go.toMailByKey();
     },
     composeNew: () => void requestCompose({ kind: 'new' }),
     cycleTheme,

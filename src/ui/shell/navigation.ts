@@ -11,8 +11,8 @@ import { wantedEvent } from '../calendar/wantedEvent.ts';
 import { navBus, type NavBusEvent } from '../commandBar/navBus.ts';
 import { goToOpenText } from '../composer/letterBars.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { asStep, moveFocus } from '../focus.ts';
-import { focusList } from '../mailbox/listFocus.ts';
+import { asStep, isWriting, moveFocus } from '../focus.ts';
+import { chooseList, focusList } from '../mailbox/listFocus.ts';
 import { mailboxOfPage } from '../mailbox/mailbox.ts';
 import { openFound } from '../mailbox/openings.ts';
 import type { FirstRun } from '../onboarding/firstRun.ts';
@@ -41,8 +41,11 @@ export function useNavigation(hub: UseAccounts, firstRun: FirstRun) {
   const toMailByKey = () => {
     // From the middle of a letter it leads to the list, to look something up; from elsewhere to where the mail was left.
     const isInLetter = document.activeElement?.closest('.letters') != null;
+    const isCovered = !showsMail || peek.snapshot() !== null || settingsPlace.snapshot() !== null;
     flushSync(toMail);
     if (isInLetter || document.activeElement === document.body) focusList();
+    // Who is there already begins at the top of the list.
+    else if (!isCovered && !isWriting()) chooseList(mailboxOfPage(), () => {});
   };
   const toView = (view: ViewName) => {
     if (!canOpen(view)) return;

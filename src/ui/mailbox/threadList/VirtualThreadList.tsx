@@ -20,6 +20,7 @@ import { MAIL_ACTIONS, takesAway, type MailActionId, type ResponseId } from '../
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 import { listFilterEmptyMessage } from './listFilters.ts';
+import type { Arrivals } from './arrivals.ts';
 import type { HeldOrder } from './heldOrder.ts';
 import { showDragged } from './dragPicture.ts';
 import { countText } from '../folders/sidebarViews.ts';
@@ -29,7 +30,7 @@ import { idsToActOn, listKeyAction } from './listKeys.ts';
 import type { IsMarked } from './listPrefs.ts';
 import type { ThreadListStore } from './listState.ts';
 import type { ListEnds } from '../data/useFeeds.ts';
-import { bringIntoView, isRowInView, useSteadyRows } from './steadyRows.ts';
+import { bringIntoView, isRowInView, rowsInView, useSteadyRows } from './steadyRows.ts';
 import { CursorActions, ThreadRow, type AccountChip } from './ThreadRow.tsx';
 import { moveFocus } from '../../focus.ts';
 
@@ -41,8 +42,10 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   rows: readonly ThreadRowVM[];
   /** Learns when somebody works in the list. */
   order?: Pick<HeldOrder, 'point' | 'press' | 'letGo'>;
+  /** Learns which rows are in view. */
+  arrivals?: Pick<Arrivals, 'look'>;
   activeId: string | null;
-  /** Tells one list from another: each begins at its top, with nothing selected. */
+  /** Tells one list from another: each begins at its top, with nothing selected, and does so each time it is chosen. */
   listKey?: string;
   onOpen(threadId: string): void;
   /** What Enter and a double click do instead of opening. */
@@ -79,10 +82,12 @@ const ROWS_AROUND_AFTER_MS = 150;
 const TOLD_EVERY = 50;
 
 export function VirtualThreadList(props: VirtualThreadListProps) {
-  const { list, rows, activeId, label = 'All mail', listKey = label, listFilter = 'all' } = props;
+  const { list, rows, activeId, label = 'All mail', listFilter = 'all' } = props;
   const { isMarked = () => false, accountChipFor, isReadOnly, estimateRowHeight = 56 } = props;
-  const { onShownUpTo, ends, order } = props;
+  const { onShownUpTo, ends, order, arrivals } = props;
   const isFromEnd = ends?.isFromEnd === true;
+  const returns = useSyncExternalStore(list.subscribe, () => list.snapshot().returns);
+  const listKey = `${props.listKey ?? label} ${returns}`;
   const cursorId = useSyncExternalStore(list.subscribe, () => list.snapshot().cursorId);
   const isSelecting = useSyncExternalStore(list.subscribe, () => list.snapshot().selected.size > 0);
   const scrollerRef = useRef<HTMLDivElement>(null);
@@ -114,6 +119,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     bringIntoView(virtualizer, place, estimateRowHeight);
     list.moveTo(rows[place]!.threadId, list.snapshot().isByKeyboard);
   }, [list, rows, returningId, virtualizer, estimateRowHeight]);
+  useEffect(() => {
+    const { returns: before } = list.snapshot();
+    // In one go with what the list draws anew.
+    return list.subscribe(() => list.snapshot().returns !== before && ends?.goTo('first'));
+  }, [list, returns, ends]);
   const shownEnd = useRef({ isFromEnd, listKey });
   useLayoutEffect(() => {
     const before = shownEnd.current;
@@ -137,6 +147,11 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
     heightBefore.current = heightPx;
   });
   useLayoutEffect(() => stayInView(), [heightPx]);
+  useLayoutEffect(() => {
+    // From its end a list has nothing of what is new.
+    const inView = rowsInView(virtualizer, estimateRowHeight);
+    arrivals?.look(rows, listKey, isFromEnd ? { ...inView, first: 0 } : inView);
+  });
   const latest = useRef(props);
   useEffect(() => {
     latest.current = props;

@@ -12,6 +12,7 @@ const cases: [what: string, before: string, now: string, shown: string, putAway?
   ['so does what has gone', 'abc', 'ac', 'abc'],
   ['what the user has put away does not come back', 'abc', 'ac', 'ac', 'b'],
   ['what was taken back comes alone to where it was', 'ac', 'xabc', 'abc', '', 'b'],
+  ['so it does where what follows it now has had news since', 'acdm', 'xbmacd', 'bacdm', '', 'b'],
   ['so do several, and the last one', 'bd', 'xabcdef', 'abcdef', '', 'acef'],
   ['older mail follows as one scrolls', 'abc', 'xabcde', 'abcde'],
   ['an emptied folder is empty', 'abc', '', ''],
@@ -31,8 +32,10 @@ afterEach(() => void vi.useRealTimers());
 
 test('the list takes its new order when it is left, or left alone, and at once for whoever chose another', () => {
   const order = createHeldOrder();
-  const show = (ids: string, listKey = 'inbox') =>
-    idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, { takenBack: new Set(), hidden: new Set() }));
+  const show = (ids: string, listKey = 'inbox', { hidden = '', takenBack = '' } = {}) => {
+    const wishes = { takenBack: new Set(takenBack), hidden: new Set(hidden) };
+    return idsOf(order.take(rowsOf(ids), `${listKey} ${order.turns.snapshot()}`, wishes));
+  };
   assert.equal(show('ab'), 'ab');
   assert.equal(show('cab'), 'cab', 'nobody works in it');
   order.point();
@@ -51,4 +54,8 @@ test('the list takes its new order when it is left, or left alone, and at once f
   order.press();
   assert.equal(show('edab'), 'edcab');
   assert.equal(show('edab', 'inbox, unread'), 'edab');
+
+  order.press();
+  assert.equal(show('eda', 'inbox, unread', { hidden: 'b' }), 'eda');
+  assert.equal(show('beda', 'inbox, unread', { takenBack: 'b' }), 'edab', 'an answer came before it was taken back');
 });

@@ -20,26 +20,48 @@ export interface UserWishes {
   hidden: { has(threadId: string): boolean };
 }
 
-/** With what was taken back above the rows that it is above now. */
-function withReturned(before: Rows, now: Rows, takenBack: UserWishes['takenBack']): Rows {
-  if (takenBack.size === 0) return before;
-  const known = new Set(before.map(({ threadId }) => threadId));
-  const above = Map.groupBy(
-    now.filter(({ threadId }) => takenBack.has(threadId) && !known.has(threadId)),
-    (row) => now.slice(now.indexOf(row)).find(({ threadId }) => known.has(threadId))?.threadId,
-  );
-  return [...before.flatMap((row) => [...(above.get(row.threadId) ?? []), row]), ...(above.get(undefined) ?? [])];
+/**
+ * With what was taken back among the rows that it belongs to: as they stood before, if it was there. Some of them may have had
+ * news and be elsewhere by now, so it stands where the fewest are on the wrong side of it.
+ */
+function withReturned(shown: Rows, now: Rows, takenBack: UserWishes['takenBack'], before: Rows): Rows {
+  const known = new Set(shown.map(({ threadId }) => threadId));
+  const returned = now.filter(({ threadId }) => takenBack.has(threadId) && !known.has(threadId));
+  if (returned.length === 0) return shown;
+  const orders = [before, now].map((rows) => {
+    const places = new Map(rows.map(({ threadId }, place) => [threadId, place]));
+    return { places, ofShown: shown.map(({ threadId }) => places.get(threadId)) };
+  });
+  const behind = Map.groupBy(returned, ({ threadId }) => {
+    const { places, ofShown } = orders.find((order) => order.places.has(threadId))!;
+    return countBefore(places.get(threadId)!, ofShown);
+  });
+  return [...(behind.get(0) ?? []), ...shown.flatMap((row, index) => [row, ...(behind.get(index + 1) ?? [])])];
 }
 
-/** The rows as they are now, in the places of before. Further ones follow at the end, where they move none. */
-export function inPlacesOf(shown: Rows, now: Rows, { takenBack, hidden }: UserWishes): Rows {
-  const before = withReturned(shown, now, takenBack);
+function countBefore(place: number, placesOfOthers: readonly (number | undefined)[]): number {
+  let count = 0;
+  let wrong = 0;
+  let fewestWrong = 0;
+  for (const [index, other] of placesOfOthers.entries()) {
+    if (other !== undefined) wrong += other < place ? -1 : 1;
+    if (wrong < fewestWrong) [count, fewestWrong] = [index + 1, wrong];
+  }
+  return count;
+}
+
+/**
+ * The rows as they are now, in the places of those shown. Further ones follow at the end, where they move none. `before` has
+ * those that were shown when this began.
+ */
+export function inPlacesOf(shown: Rows, now: Rows, { takenBack, hidden }: UserWishes, before: Rows = []): Rows {
+  const places = withReturned(shown, now, takenBack, before);
   const current = new Map(now.map((row) => [row.threadId, row]));
-  const known = new Set(before.map(({ threadId }) => threadId));
+  const known = new Set(places.map(({ threadId }) => threadId));
   const lastKnown = now.findLastIndex(({ threadId }) => known.has(threadId));
   // Nothing that was there is left: this is another list.
   if (lastKnown < 0) return now;
-  const stays = before.filter(({ threadId }) => current.has(threadId) || !hidden.has(threadId));
+  const stays = places.filter(({ threadId }) => current.has(threadId) || !hidden.has(threadId));
   const held = [...stays.map((row) => current.get(row.threadId) ?? row), ...now.slice(lastKnown + 1)];
   return held.length === now.length && held.every((row, place) => row === now[place]) ? now : held;
 }
@@ -50,6 +72,8 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
   /** Counts how often what had to wait may be taken in. */
   const turns = createStore(0);
   let shown: { rows: Rows; listKey: string } = { rows: [], listKey: '' };
+  /** As they were when nothing was held. */
+  let free: Rows = [];
   let isWaiting = false;
   let heldUntilMs = -Infinity;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -80,7 +104,9 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
     take(rows: Rows, listKey: string, wishes: UserWishes): Rows {
       // Whoever chose another list, order or filter sees that at once.
       if (listKey !== shown.listKey) heldUntilMs = -Infinity;
-      const next = now() < heldUntilMs ? inPlacesOf(shown.rows, rows, wishes) : rows;
+      const isHeld = now() < heldUntilMs;
+      const next = isHeld ? inPlacesOf(shown.rows, rows, wishes, free) : rows;
+      if (!isHeld) free = rows;
       isWaiting = next !== rows;
       shown = { rows: next, listKey };
       return next;
@@ -88,7 +114,7 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
   };
 }
 
-/** `newCount` unread conversations wait for their place. */
+/** `waitingCount` unread conversations wait for their place. */
 export function useHeldOrder(rows: Rows, listKey: string, { takenBack, hidden }: UserWishes) {
   const [order] = useState(createHeldOrder);
   const turn = useSyncExternalStore(order.turns.subscribe, order.turns.snapshot);
@@ -98,10 +124,10 @@ export function useHeldOrder(rows: Rows, listKey: string, { takenBack, hidden }:
     () => order.take(rows, shownKey, { takenBack, hidden }),
     [order, rows, shownKey, takenBack, hidden],
   );
-  const newCount = useMemo(() => {
+  const waitingCount = useMemo(() => {
     if (held === rows) return 0;
     const places = new Set(held.map(({ threadId }) => threadId));
     return rows.filter(({ threadId, unread }) => unread && !places.has(threadId)).length;
   }, [held, rows]);
-  return { order, rows: held, newCount };
+  return { order, rows: held, waitingCount };
 }

@@ -25,11 +25,15 @@ export interface ThreadListState {
   followerId: string | null;
   /** The cursor is drawn only for whoever uses it. */
   isByKeyboard: boolean;
+  /** How often the list that was open already was chosen again. */
+  returns: number;
 }
 
 export type ThreadListStore = ReturnType<typeof createThreadListState>;
 
 const NOTHING: ReadonlySet<string> = new Set();
+/** A cursor that stands on none. */
+const NO_ROW = '';
 
 export function createThreadListState() {
   const { snapshot, subscribe, set } = createStore<ThreadListState>({
@@ -42,6 +46,7 @@ export function createThreadListState() {
     takenBack: NOTHING,
     followerId: null,
     isByKeyboard: false,
+    returns: 0,
   });
   let place = 0;
   const change = (part: Partial<ThreadListState>) => {
@@ -60,6 +65,13 @@ export function createThreadListState() {
     leave: () => change({ cursorId: null, anchorId: null, returningId: null, followerId: null, isByKeyboard: false }),
     awaitReturn: (returningId: string, others: readonly string[] = []) =>
       change({ returningId, takenBack: new Set([returningId, ...others]) }),
+    beginAnew: () => change({ returns: snapshot().returns + 1 }),
+    /** The next key points out the first row, whatever is read. Whoever uses keys has their cursor there already. */
+    startAtTop(): void {
+      if (snapshot().cursorId !== null) return;
+      place = 0;
+      change({ cursorId: NO_ROW });
+    },
     goOnAt: (followerId: string) => change({ followerId }),
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });

@@ -2,12 +2,13 @@
  * The rows of the open list as they are shown: held in the places where they were seen, and with what the user has changed
  * since. Whoever else works with the list is told of them.
  */
-import { useEffect, useLayoutEffect, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { MailList } from '../data/mailList.ts';
 import { keepEqual } from '../folders/keepEqual.ts';
 import type { Mailbox } from '../mailbox.ts';
 import { applyPendingChanges } from '../triage/pendingChanges.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { createArrivals } from './arrivals.ts';
 import { useHeldOrder } from './heldOrder.ts';
 import type { ListPrefs } from './listPrefs.ts';
 import { extentOf } from './listStanding.ts';
@@ -23,9 +24,12 @@ export interface ReadRows {
 export function useShownRows({ triage, list, listed }: Mailbox, { listKey, mail, found, prefs }: ReadRows) {
   const changes = useSyncExternalStore(triage.subscribe, triage.snapshot);
   const takenBack = useSyncExternalStore(list.subscribe, () => list.snapshot().takenBack);
-  const heldKey = [listKey, prefs.sort, prefs.filter, mail.ends?.isFromEnd === true].join();
+  const returns = useSyncExternalStore(list.subscribe, () => list.snapshot().returns);
+  const heldKey = [listKey, returns, prefs.sort, prefs.filter, mail.ends?.isFromEnd === true].join();
   const wishes = { takenBack, hidden: changes.hidden };
-  const { order, rows: stored, newCount } = useHeldOrder(found ?? mail.rows, heldKey, wishes);
+  const { order, rows: stored, waitingCount } = useHeldOrder(found ?? mail.rows, heldKey, wishes);
+  const [arrivals] = useState(createArrivals);
+  const unseenCount = useSyncExternalStore(arrivals.count.subscribe, arrivals.count.snapshot);
   const rows = useMemo(
     () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),
     [prefs, stored, changes, listKey],
@@ -49,7 +53,8 @@ export function useShownRows({ triage, list, listed }: Mailbox, { listKey, mail,
     /** As the store has them. */
     stored,
     order,
-    /** Unread conversations that wait for their place. None is new among what was looked for. */
-    newCount: found ? 0 : newCount,
+    arrivals,
+    /** Unread conversations that came out of sight. None is new among what was looked for. */
+    newCount: found ? 0 : waitingCount + unseenCount,
   };
 }

@@ -2,10 +2,14 @@
 import type { Virtualizer } from '@tanstack/react-virtual';
 import { useLayoutEffect, useRef } from 'react';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import type { RowsInView } from './arrivals.ts';
 
 type Scroller = Virtualizer<HTMLDivElement, Element>;
 
-/** The first row in view that is still there stands at the top afterwards. */
+/**
+ * The first row in view that is still there stands at the top afterwards. One that has had news doesn't count: it has gone to
+ * the top of the list, past rows that stood above it.
+ */
 export function steadyScrollTop(
   before: readonly ThreadRowVM[],
   after: readonly ThreadRowVM[],
@@ -17,11 +21,11 @@ export function steadyScrollTop(
   if ((scrollTop <= 0 && !isFromEnd) || before === after) return scrollTop;
   const places = new Map(after.map(({ threadId }, index) => [threadId, index]));
   const first = Math.floor(scrollTop / rowHeight);
-  for (let index = first; index < before.length; index++) {
-    const place = places.get(before[index]!.threadId);
-    if (place !== undefined) return scrollTop + (place - first) * rowHeight;
-  }
-  return scrollTop;
+  const placesThen = before.map(({ threadId }) => places.get(threadId) ?? -1);
+  const lowestAbove = placesThen.slice(0, first).reduce((lowest, place) => Math.max(lowest, place), -1);
+  const inView = placesThen.slice(first);
+  const place = inView.find((one) => one > lowestAbove) ?? inView.find((one) => one >= 0);
+  return place === undefined ? scrollTop : scrollTop + (place - first) * rowHeight;
 }
 
 /** Where lists were scrolled to, until the browser tells of it. It does so with its next frame, and rows can come faster. */
@@ -57,6 +61,12 @@ export function isRowInView(
 ): boolean {
   const middle = (index + 0.5) * rowHeight - (scrollElement?.scrollTop ?? 0);
   return middle >= 0 && middle <= (heightPx || Infinity);
+}
+
+/** Those of which at least half is in view. */
+export function rowsInView(virtualizer: Scroller, rowHeight: number): RowsInView {
+  const first = Math.round(offsetOf(virtualizer) / rowHeight);
+  return { first, last: first + Math.floor((virtualizer.scrollRect?.height ?? 0) / rowHeight) - 1 };
 }
 
 /** Another `listKey` is another list, which begins at its top. */
