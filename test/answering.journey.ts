@@ -397,12 +397,13 @@ test('Z takes back what was done last: a letter that counts down, or mail that w
   assert.equal(server.sent.length, 0);
 });
 
-const letter = (from: string, text: string, answers = '') =>
+const letter = (from: string, text: string, answers = '', type = 'text/plain') =>
   server.deliver(
     OWNER.email,
     [
       `From: ${from} <${from}@two.example>\nTo: ${OWNER.email}\nSubject: Oars\nDate: ${new Date().toUTCString()}`,
-      `Message-ID: <oars.${from}@two.example>${answers && `\nIn-Reply-To: <oars.${answers}@two.example>`}\n\n${text}`,
+      `Message-ID: <oars.${from}@two.example>${answers && `\nIn-Reply-To: <oars.${answers}@two.example>`}`,
+      `Content-Type: ${type}\n\n${text}`,
     ].join('\n'),
   );
 const rowOfOars = async () => (await rows()).find((name) => name.includes('Oars'));
@@ -442,4 +443,42 @@ test('a letter that is open from the start counts as read once it is answered', 
   await application.untilFocusOn('Message body');
   await until('it is read', async () => !(await rowOfOars())!.startsWith('Unread'));
   await application.press('Escape');
+});
+
+test('a wide window shows the mail beside the letter that is written, and the line that is read stays in its place', async () => {
+  await letter('ulla', `<p>${'Oak, elm and pine. '.repeat(20)}</p>`.repeat(60), 'tilo', 'text/html');
+  await application.openConversation('Oars');
+  await application.until(
+    `!!document.querySelector('[data-message-id]:last-child iframe')?.contentDocument.body.innerText`,
+  );
+  await application.evaluate(
+    `document.querySelector('.mail').style.cssText = '--classic-nav-w: 0; --classic-list-w: 200px'`,
+  );
+  /** How wide the mail is, whether any of it is covered, and where a line of it stands. */
+  const view = () =>
+    application.evaluate<{ widthPx: number; isFree: boolean; scrollTop: number; linePx: number }>(`(() => {
+      const article = document.querySelector('article');
+      const frame = document.querySelector('[data-message-id]:last-child iframe');
+      const { right, width } = document.querySelector('.reading-messages').getBoundingClientRect();
+      const sheet = document.querySelector('.letter-sheet:not([hidden])')?.getBoundingClientRect();
+      const line = frame.contentDocument.querySelectorAll('p')[30].getBoundingClientRect();
+      return {
+        widthPx: width,
+        isFree: right < (sheet?.left ?? innerWidth),
+        scrollTop: article.scrollTop,
+        linePx: frame.getBoundingClientRect().top + line.top,
+      };
+    })()`);
+  await application.until(`document.querySelector('.reading-messages').clientWidth > 800`);
+  const { linePx } = await view();
+  await application.evaluate(`document.querySelector('article').scrollTop += ${linePx - 160}`);
+  const before = await view();
+  await application.press('r');
+  await application.untilFocusOn('Message body');
+  const beside = await view();
+  assert.ok(beside.isFree && beside.widthPx < before.widthPx / 2);
+  assert.ok(Math.abs(beside.linePx - before.linePx) < 60, `${before.linePx} ${beside.linePx}`);
+  await application.press('Escape');
+  await untilInList();
+  assert.deepEqual(await view(), before);
 });

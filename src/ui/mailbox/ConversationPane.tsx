@@ -1,5 +1,5 @@
 /** The right side of the window: the open conversation below the actions for it. */
-import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
@@ -7,6 +7,7 @@ import type { OnCompose } from '../composer/draft.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 import { useAnswers, useInviteAnswer } from './answers.ts';
+import { useRoomBesideLetter } from './conversation/besideLetter.ts';
 import { standingOfConversation } from './conversation/conversationStanding.ts';
 import { useMessageSource } from './conversation/useMessageSource.tsx';
 import { ConversationToolbar } from './ConversationToolbar.tsx';
@@ -39,13 +40,17 @@ export interface ConversationPaneProps {
 }
 
 export function ConversationPane(props: ConversationPaneProps) {
-  const { mailbox } = props;
+  const { mailbox, written = NO_WRITTEN_LETTERS } = props;
   const open = useSyncExternalStore(mailbox.state.subscribe, () => mailbox.state.snapshot().open);
+  const paneRef = useRef<HTMLElement>(null);
+  const isCovered = useSyncExternalStore(written.subscribe, () => written.snapshot().isCovering);
+  useRoomBesideLetter(paneRef, isCovered);
   const inFocus = useMessageInFocus();
   usePageKeys();
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only notes where the focus is
     <section
+      ref={paneRef}
       className="reading-pane"
       aria-label="Reading pane"
       data-acts-on={open?.threadId}
