@@ -54,7 +54,7 @@ try {
 installDropNavigationGuard(window);
 ignoreUnseenClicks(window);
 followSteps(document);
-typedAhead.learnKeys(isOfWords);
+typedAhead.followKeys(isOfWords);
 holdPresses(document);
 undoOnlyWhereWritten(document);
 askBeforeLeaving(window);

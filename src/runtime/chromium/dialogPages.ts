@@ -2,7 +2,7 @@
  * What a dialog window shows. These functions run inside that window, where nothing else does: the host sends their
  * source text, so each may use nothing from outside itself. Texts are set as text, never as markup.
  */
-import type { commandKey } from '../../shared/commandKey.ts';
+import type { commandKey, PressedKey } from '../../shared/commandKey.ts';
 import type { ScreenPlace } from './shellWorld.ts';
 
 export interface MessageBoxView {
@@ -51,12 +51,12 @@ export type DialogMessage = { clicked?: ScreenPlace } & DialogWords;
 type DialogWords =
   | { kind: 'answer'; response: number; isChecked: boolean }
   /** Meant for the field that had the keyboard before. */
-  | { kind: 'typed'; key: string }
+  | { kind: 'typed'; press: PressedKey }
   | { kind: 'list'; path: string }
   | { kind: 'chosen'; folder: string; names: string[] }
   | { kind: 'print'; printer: string; copies: number; pages: string }
   /** A key that was pressed before there was anything to type into. */
-  | { kind: 'early'; key: string }
+  | { kind: 'early'; press: PressedKey }
   | { kind: 'cancelled' };
 
 /** What both kinds of dialog draw with; `prepareDialog` leaves it in the dialog's window. */
@@ -130,9 +130,9 @@ export const DIALOG_STYLE = `
 export function tellEarlyKeys() {
   window.addEventListener(
     'keydown',
-    ({ key, ctrlKey, metaKey, altKey }) => {
-      if (document.body?.firstElementChild) return;
-      if (!ctrlKey && !metaKey && !altKey) __tavrenDialogPost(JSON.stringify({ kind: 'early', key }));
+    ({ key, code, shiftKey, ctrlKey, metaKey, altKey }) => {
+      if (document.body?.firstElementChild || ctrlKey || metaKey || altKey) return;
+      __tavrenDialogPost(JSON.stringify({ kind: 'early', press: { key, code, shiftKey } }));
     },
     true,
   );
@@ -269,7 +269,7 @@ export function drawMessageBox(view: MessageBoxView) {
   const NEXT_LETTER_MS = 400;
   let meantElsewhereUntil = 0;
   /** Whether they answer, or write, shows with the next key. */
-  let undecided: string[] = [];
+  let undecided: PressedKey[] = [];
   let lastKeyAt = 0;
   const answer = (response: number, isByKey: boolean) => {
     if (isDeaf()) return;
@@ -310,7 +310,8 @@ export function drawMessageBox(view: MessageBoxView) {
   focusDefault();
   window.addEventListener('focus', () => document.activeElement === document.body && focusDefault(), { signal });
 
-  function isMeantElsewhere({ key, timeStamp, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  function isMeantElsewhere(event: KeyboardEvent): boolean {
+    const { key, code, timeStamp, shiftKey, ctrlKey, metaKey, altKey } = event;
     if (!view.isUnexpected || ctrlKey || metaKey || altKey) return false;
     if (isDeaf() || (key.length === 1 && key !== ' ')) {
       meantElsewhereUntil = timeStamp + MEANT_ELSEWHERE_MS;
@@ -318,9 +319,9 @@ export function drawMessageBox(view: MessageBoxView) {
     }
     if (timeStamp - lastKeyAt > NEXT_LETTER_MS) undecided = [];
     lastKeyAt = timeStamp;
-    undecided.push(key);
+    undecided.push({ key, code, shiftKey });
     if (timeStamp >= meantElsewhereUntil) return false;
-    for (const typed of undecided.splice(0)) tell({ kind: 'typed', key: typed });
+    for (const press of undecided.splice(0)) tell({ kind: 'typed', press });
     return true;
   }
   window.addEventListener(

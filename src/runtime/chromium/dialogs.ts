@@ -7,7 +7,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, delimiter, dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { commandKey } from '../../shared/commandKey.ts';
+import { commandKey, type PressedKey } from '../../shared/commandKey.ts';
 import type { AppWindow, Dialogs, MessageBoxOptions, MessageBoxResult, Rectangle } from '../desktop.ts';
 import { isProgram } from './browser.ts';
 import { evaluate, ignoreGone, type Session } from './devtools.ts';
@@ -81,7 +81,7 @@ interface OpenDialog {
   fit(height: number): Promise<void>;
   onMessage(listener: (message: DialogMessage) => void): void;
   /** Once there is something to type into: those keys that were pressed before it, in their order. */
-  onEarlyKey(listener: (key: string) => void): void;
+  onEarlyKey(listener: (press: PressedKey) => void): void;
 }
 
 interface DialogWindow<Answer> {
@@ -274,13 +274,13 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     const backgroundColor = isDark ? '#18181b' : '#ffffff';
     const browser = windows.browser;
     let showInFront = () => {};
-    const writeOn = (key: string): void => {
-      const written = inUse && windows.pageOf(inUse)?.shell('write', key);
+    const writeOn = (press: PressedKey): void => {
+      const written = inUse && windows.pageOf(inUse)?.shell('write', press);
       written?.catch(() => {});
     };
-    const earlyKeys: string[] = [];
+    const earlyKeys: PressedKey[] = [];
     // Whoever has not asked for it types on in their field.
-    let takeKey = isUnexpected ? writeOn : (key: string): void => void earlyKeys.push(key);
+    let takeKey = isUnexpected ? writeOn : (press: PressedKey): void => void earlyKeys.push(press);
     // Until the dialog has the keyboard, also the frames of the page get no key. A page that ignores all input would not
     // notice that the user turns to it, nor what is typed for the dialog.
     const page = parent && windows.pageOf(parent)?.session();
@@ -289,8 +289,8 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       if (!takesWords && !isUnexpected) ignoreInput(true);
       return (
         parent &&
-        windows.cover(parent, (key) => {
-          if (key !== undefined) takeKey(key);
+        windows.cover(parent, (press) => {
+          if (press) takeKey(press);
           showInFront();
         })
       );
@@ -330,7 +330,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
     let clicked: ScreenPlace | undefined;
     session.on('Runtime.bindingCalled', ({ payload }) => {
       const message = JSON.parse(payload) as DialogMessage;
-      if (message.kind === 'early') takeKey(message.key);
+      if (message.kind === 'early') takeKey(message.press);
     });
     try {
       // In one go: the window may have the keyboard already, and takes no key as long as it is paused.
@@ -363,7 +363,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
             const message = JSON.parse(payload) as DialogMessage;
             clicked = message.clicked;
             if (message.kind !== 'typed') return listener(message);
-            return writeOn(message.key);
+            return writeOn(message.press);
           }),
         onEarlyKey(listener) {
           takeKey = listener;
@@ -540,7 +540,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           }
         });
         await dialog.draw(callSource(drawFileBox, view));
-        dialog.onEarlyKey((key) => {
+        dialog.onEarlyKey(({ key }) => {
           if (isSave) dialog.draw(`__tavrenTypeAhead(${JSON.stringify(key)})`).catch(answered.reject);
         });
         const first = start.folder ?? (isSave ? homedir() : await lastFolderIn(ports.lastFolderFile));

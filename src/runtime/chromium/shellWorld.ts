@@ -3,7 +3,7 @@
  * It runs in a script world of its own that no page script can reach, and only believes events that come from the
  * user. The host sends the source text of `installShell`, so it may use nothing from outside itself.
  */
-import type { commandKey } from '../../shared/commandKey.ts';
+import type { commandKey, PressedKey } from '../../shared/commandKey.ts';
 import type { createMenuView, KeyPress, MenuBar, MenuEntry } from './menuView.ts';
 
 /** What the shell tells the host. */
@@ -20,8 +20,8 @@ export type ShellMessage =
   | { kind: 'painted' }
   /** Somebody types or clicks; told a few times a second at most. */
   | { kind: 'used' }
-  /** Somebody clicks or types into a page that is covered. `key` as a keyboard event has it, unless it is part of a shortcut. */
-  | { kind: 'covered'; key?: string }
+  /** Somebody clicks or types into a page that is covered. `press` is not part of a shortcut. */
+  | { kind: 'covered'; press?: PressedKey }
   /** The browser's scripts know less than the bridge needs. */
   | { kind: 'lacking'; what: string }
   /** The menu bar that the document started with. */
@@ -53,8 +53,11 @@ export interface Shell {
    * may be the first of a double click, whose second was meant for what is gone.
    */
   cover(isCovered: boolean, clicked?: ScreenPlace): void;
-  /** A key that somebody pressed elsewhere who meant the field in which they were writing. It does nothing without one. */
-  write(key: string): void;
+  /**
+   * A key that somebody pressed elsewhere who meant what they were at. The page may take it as the event `pressed-elsewhere`.
+   * Otherwise it is written into the field that has the cursor, and does nothing without one.
+   */
+  write(press: PressedKey): void;
   selectWord(): void;
   copy(text: string): boolean;
 }
@@ -286,8 +289,8 @@ export function installShell(makeMenuView: typeof createMenuView, keyOf: typeof 
     if (lifting) return;
     if (event.type === 'pointerdown') tell({ kind: 'covered' });
     if (event.type !== 'keydown') return;
-    const { key, ctrlKey, metaKey, altKey } = event as KeyboardEvent;
-    tell({ kind: 'covered', ...(!ctrlKey && !metaKey && !altKey && { key }) });
+    const { key, code, shiftKey, ctrlKey, metaKey, altKey } = event as KeyboardEvent;
+    tell({ kind: 'covered', ...(!ctrlKey && !metaKey && !altKey && { press: { key, code, shiftKey } }) });
   }
   const POINTER = 'pointerdown pointerup mousedown mouseup click auxclick dblclick contextmenu dragover drop';
   for (const name of [...POINTER.split(' '), ...KEY_EVENTS]) window.addEventListener(name, refuse, true);
@@ -322,7 +325,10 @@ export function installShell(makeMenuView: typeof createMenuView, keyOf: typeof 
       else if (clicked) lifting = setTimeout(() => shield.remove(), SECOND_CLICK_MS);
       else shield.remove();
     },
-    write(key) {
+    write(press) {
+      const { key } = press;
+      const pressed = new KeyboardEvent('pressed-elsewhere', { ...press, bubbles: true, cancelable: true });
+      if (!(document.activeElement ?? document).dispatchEvent(pressed)) return;
       if (key === 'Backspace') document.execCommand('delete');
       else if (key.length === 1) document.execCommand('insertText', false, key);
       // Where Tab would have led, nobody here knows.

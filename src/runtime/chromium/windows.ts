@@ -1,6 +1,7 @@
 /** The application's windows: where they stand, what becomes of them, and how they outlive the browser that shows them. */
 import { randomUUID } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
+import type { PressedKey } from '../../shared/commandKey.ts';
 import type { AppWindow, FileDrag, PageContents, Rectangle, WindowEvents, WindowOptions } from '../desktop.ts';
 import type { Browser } from './browser.ts';
 import { ignoreGone } from './devtools.ts';
@@ -37,7 +38,7 @@ interface OpenWindow {
   detach(): void;
   close(): void;
   minimize(): void;
-  cover(onTurnedTo: (key?: string) => void): (clicked?: ScreenPlace) => Promise<unknown>;
+  cover(onTurnedTo: (press?: PressedKey) => void): (clicked?: ScreenPlace) => Promise<unknown>;
 }
 
 export const DEFAULT_SIZE = { width: 1280, height: 800 };
@@ -86,7 +87,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     let isFocused = false;
     let isMinimized = false;
     let isDestroyed = false;
-    let onTurnedTo: ((key?: string) => void) | undefined;
+    let onTurnedTo: ((press?: PressedKey) => void) | undefined;
     let devTools: Promise<string | undefined> | undefined;
 
     async function setBounds(change: object) {
@@ -124,7 +125,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
         events.emit(isFocused ? 'focus' : 'blur');
         ports.onFocusChanged();
         if (isFocused) onTurnedTo?.();
-      } else if (message.kind === 'covered') onTurnedTo?.(message.key);
+      } else if (message.kind === 'covered') onTurnedTo?.(message.press);
       else ports.onShell(window, message);
     }
 
@@ -299,7 +300,7 @@ export async function createWindows(browser: Browser, ports: WindowPorts) {
     displays: () => targets.displays(),
     minimize: (window: AppWindow) => entryOf(window)?.minimize(),
     /** Until the returned function is called, the window takes no input and says when the user turns to it, and by which key. */
-    cover: (window: AppWindow, onTurnedTo: (key?: string) => void) => entryOf(window)?.cover(onTurnedTo),
+    cover: (window: AppWindow, onTurnedTo: (press?: PressedKey) => void) => entryOf(window)?.cover(onTurnedTo),
     async startFileDrag(contents: PageContents, drag: FileDrag): Promise<boolean> {
       const { page, target } = [...open].find(({ window }) => window.contents === contents) ?? {};
       const session = page?.session();

@@ -84,10 +84,38 @@ test.for([
   ['whoever was not writing gets the keys back in a moment, while they press on', 'jejejeje', 'jeje'],
   ['whoever begins an answer in that moment writes, and acts on no mail', 'jerdelete', ''],
 ])('%s', ([, keys, mail]) => {
-  ahead.learnKeys(({ key }) => key === 'r');
+  const stop = ahead.followKeys(({ key }) => key === 'r');
   ahead.interrupt(false);
   type(keys!, 400);
+  stop();
   assert.equal(reachedMail, mail);
+});
+
+test('whoever types on in a question that has opened by itself begins a letter or writes on, and changes no mail', async () => {
+  Object.assign(navigator, { keyboard: { getLayoutMap: async () => new Map([['Quote', '´']]) } });
+  ahead = createTypedAhead();
+  await Promise.resolve();
+  const stop = ahead.followKeys(({ key }) => key === 'r');
+  const press = (key: string, code = '') => {
+    const event = new KeyboardEvent('pressed-elsewhere', { key, code, bubbles: true, cancelable: true });
+    return document.activeElement!.dispatchEvent(event);
+  };
+  press('e');
+  press('r');
+  ahead.await();
+  for (const key of 'ja') press(key);
+  ahead.arrive();
+  ahead.deliver();
+  await Promise.resolve();
+  assert.deepEqual([reachedMail, reachedLetter], ['r', 'ja']);
+
+  document.body.innerHTML = '<input>';
+  document.querySelector('input')!.focus();
+  // What it does not write itself is left to the browser.
+  const isLeft = [press('Dead', 'Quote'), press('e'), press('e')];
+  assert.deepEqual([isLeft, reachedLetter], [[true, false, true], 'jaé']);
+  document.body.innerHTML = '';
+  stop();
 });
 
 test('what is pasted ahead of a letter arrives between the words around it, and no other key for text leads elsewhere', async () => {

@@ -4,7 +4,15 @@
  */
 
 import { commandKey } from '../../shared/commandKey.ts';
-import { claimFocus, hasJustWritten, moveFocus, onTornWord, TAKES_LETTERS, type FocusClaim } from '../focus.ts';
+import {
+  claimFocus,
+  hasJustWritten,
+  isWriting,
+  moveFocus,
+  onTornWord,
+  TAKES_LETTERS,
+  type FocusClaim,
+} from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 
 /** Whoever has paused has seen that there is no letter. */
@@ -160,16 +168,40 @@ export function createTypedAhead() {
     if (isReview) return;
     if (key === 'Escape') return end('off');
     if (state === 'refused' || (state === 'missed' && isOfWords(event))) turn('refused', PAUSE_MS);
-    if (key === 'Dead') {
-      const sign = event.shiftKey ? '' : (layout?.get(event.code) ?? '');
-      accent = sign in ACCENTS ? sign : '';
-    } else if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
+    if (key === 'Backspace') typed.words = typed.words.slice(0, -1);
     else if (key === 'Enter') typed.words += '\n';
     else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
-    else if (key.length === 1) {
-      // Some systems have put it on already.
-      typed.words += accent && key.normalize('NFD') === key ? accented(key, accent) : key;
-      accent = '';
+    else typed.words += signOf(event);
+  }
+
+  /** What a key writes. An accent waits for its letter. */
+  function signOf({ key, code, shiftKey }: KeyboardEvent): string {
+    if (key === 'Dead') {
+      const sign = shiftKey ? '' : (layout?.get(code) ?? '');
+      accent = sign in ACCENTS ? sign : '';
+    }
+    if (key.length !== 1) return '';
+    // Some systems have put it on already.
+    const sign = accent && key.normalize('NFD') === key ? accented(key, accent) : key;
+    accent = '';
+    return sign;
+  }
+
+  /**
+   * Whoever has not seen yet that a question has opened by itself goes on in it with what they were at. They write on, or
+   * begin a letter. A key that would change mail does nothing.
+   */
+  function takeFromElsewhere(event: KeyboardEvent): void {
+    if (state !== 'off') return take(event);
+    if (isWriting()) {
+      const sign = signOf(event);
+      // Any other key is written without this.
+      if (!sign || sign === event.key) return;
+      event.preventDefault();
+      document.execCommand('insertText', false, sign);
+    } else if (isOfWords(event)) {
+      event.preventDefault();
+      pressIn(document.activeElement, event);
     }
   }
 
@@ -201,7 +233,12 @@ export function createTypedAhead() {
     },
     interrupt,
     /** Only the mail knows which keys nobody presses but to write. */
-    learnKeys: (isKeyOfWords: typeof isOfWords): void => void (isOfWords = isKeyOfWords),
+    followKeys(isKeyOfWords: typeof isOfWords): () => void {
+      isOfWords = isKeyOfWords;
+      const listen = (event: Event) => takeFromElsewhere(event as KeyboardEvent);
+      window.addEventListener('pressed-elsewhere', listen);
+      return () => window.removeEventListener('pressed-elsewhere', listen);
+    },
     goElsewhere,
     /** What the keys were meant for has been there: the next ones are for what is here. */
     goOn(): void {
@@ -282,8 +319,10 @@ function pressAgain(pressed: KeyboardEvent | undefined): void {
   setTimeout(() => pressIn(document.activeElement, { key, ctrlKey, metaKey }));
 }
 
-const pressIn = (place: Element | null, key: KeyboardEventInit) =>
-  place?.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }));
+const pressIn = (place: Element | null, { key, code, shiftKey, ctrlKey, metaKey }: KeyboardEventInit) => {
+  const press = { key, code, shiftKey, ctrlKey, metaKey, bubbles: true, cancelable: true };
+  place?.dispatchEvent(new KeyboardEvent('keydown', press));
+};
 
 async function goToNextField(claim: FocusClaim | undefined): Promise<void> {
   const from = document.activeElement;
