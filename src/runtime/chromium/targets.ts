@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Display } from '../desktop.ts';
 import { CannotShowWindowsError, type Browser, type FirstWindow } from './browser.ts';
-import type { Json, Session } from './devtools.ts';
+import { evaluate, type Json, type Session } from './devtools.ts';
 import { noPage, startFile, startPage, startTokenOf, type StartLook } from './startPage.ts';
 
 /** An open page. */
@@ -31,6 +31,21 @@ const OPEN_TIMEOUT_MS = 15_000;
 /** A browser that has just begun may have much to read first. */
 const LONGEST_FIRST_MS = 60_000;
 const FIRST_WINDOW = 'first-window';
+const LONGEST_BEGIN_MS = 300;
+
+/**
+ * Until its start page has loaded, a window is named by the path of that. The next page must not be asked for before: it
+ * would take the start page's place, and the path would stand there for as long as it needs.
+ */
+async function untilStartPage(session: Session): Promise<void> {
+  const loaded = new Promise<void>((done) => session.on('Page.frameStoppedLoading', () => done()));
+  session.tell('Page.enable');
+  session.tell('Runtime.runIfWaitingForDebugger');
+  const isThere = `document.URL !== 'about:blank' && document.readyState === 'complete'`;
+  // Who asks at the moment at which it comes gets no answer.
+  if (await evaluate(session, isThere).catch(() => false)) return;
+  await Promise.race([loaded, wait(LONGEST_BEGIN_MS, undefined, { ref: false })]);
+}
 
 const placeSwitches = ({ size, position }: Place) => [
   `--window-size=${size.width},${size.height}`,
@@ -62,7 +77,7 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
     if (claim) return claim(target);
     if (token === FIRST_WINDOW && !spare) {
       spare = target;
-      return firstAttached.resolve();
+      return firstAttached.resolve(untilStartPage(session));
     }
     // Nobody asked for it: a page or a shortcut of the browser did. It is still paused and has requested nothing.
     connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
