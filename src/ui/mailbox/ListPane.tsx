@@ -92,7 +92,7 @@ export function ListPane(props: ListPaneProps) {
   useEffect(() => onHeaders?.(mail.headers), [onHeaders, mail.headers]);
 
   const listKey = listKeyOf(inView);
-  const { rows, stored, order, arrivals, newCount } = useShownRows(mailbox, {
+  const { rows, stored, order, ...news } = useShownRows(mailbox, {
     listKey,
     mail,
     found: search.rows,
@@ -149,8 +149,7 @@ export function ListPane(props: ListPaneProps) {
           list={list}
           rows={rows}
           order={order}
-          arrivals={arrivals}
-          newCount={newCount}
+          {...news}
           onShowNew={() => chooseList(mailbox, () => {})}
           // What a filter takes out of view must not stay selected.
           listKey={`${listKey}${prefs.filter}`}

@@ -12,8 +12,8 @@ const rowsOf = (names: string) =>
 
 test('what is new above the rows in view counts until it has been in view, is read, or the list is at its top', () => {
   const arrivals = createArrivals();
-  const countAt = (rows: readonly ThreadRowVM[], first: number, listKey = 'inbox') => {
-    arrivals.look(rows, listKey, { first, last: first + 1 });
+  const countAt = (rows: readonly ThreadRowVM[], first: number, listKey = 'inbox', waitingCount = 0) => {
+    arrivals.look(rows, listKey, { first, last: first + 1 }, waitingCount);
     return arrivals.count.snapshot();
   };
   const first = rowsOf('a b C d e f');
@@ -29,5 +29,10 @@ test('what is new above the rows in view counts until it has been in view, is re
   assert.equal(countAt(rowsOf('w v u Z b1 x Y a C d e f g h'), 0), 0);
   assert.equal(countAt(rowsOf('w v u Z b1 x Y a C d e f g h'), 10), 0);
   assert.equal(countAt(rowsOf('t w v u Z b1 x Y a C d e f g h'), 11), 1);
-  assert.equal(countAt(rowsOf('p q r'), 0, 'archive'), 0);
+  const counts: number[] = [];
+  arrivals.count.subscribe(() => counts.push(arrivals.count.snapshot()));
+  countAt(rowsOf('p q r'), 0, 'archive');
+  countAt(rowsOf('p q r'), 2, 'archive', 2);
+  countAt(rowsOf('m n p q r'), 4, 'archive');
+  assert.deepEqual(counts, [0, 2], 'what waited stays new');
 });

@@ -1,4 +1,7 @@
-/** Counts what has come into the open list above the rows in view, until somebody has had it before them. */
+/**
+ * Counts what is new in the open list and out of sight: what has come above the rows in view, until somebody has had it before
+ * them, and what still waits for its place.
+ */
 import { createStore } from '../../createStore.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
 
@@ -16,22 +19,30 @@ export function createArrivals() {
   /** The last news of each conversation that is new to nobody. */
   const met = new Map<string, string>();
   let shown = { rows: [] as Rows, listKey: '', first: 0, last: -1 };
+  let aboveCount = 0;
+
+  function countAbove(rows: Rows, listKey: string, { first, last }: RowsInView): number {
+    const before = shown;
+    shown = { rows, listKey, first, last };
+    if (listKey !== before.listKey) met.clear();
+    const isChanged = rows !== before.rows || listKey !== before.listKey;
+    if (!isChanged && first === before.first && last === before.last) return aboveCount;
+    const meet = ({ threadId, iso }: ThreadRowVM) => void met.set(threadId, iso);
+    // What follows below is not new once somebody has scrolled past it.
+    if (isChanged) rows.slice(first).forEach((row) => met.has(row.threadId) || meet(row));
+    // At the top, nothing is out of sight that is new.
+    (first === 0 ? rows : rows.slice(first, last + 1)).forEach(meet);
+    if (!isChanged && aboveCount === 0) return 0;
+    const isNew = ({ threadId, iso, unread }: ThreadRowVM) => unread && met.get(threadId) !== iso;
+    return rows.slice(0, first).filter(isNew).length;
+  }
 
   return {
     count,
-    look(rows: Rows, listKey: string, { first, last }: RowsInView): void {
-      const before = shown;
-      shown = { rows, listKey, first, last };
-      if (listKey !== before.listKey) met.clear();
-      const isChanged = rows !== before.rows || listKey !== before.listKey;
-      if (!isChanged && first === before.first && last === before.last) return;
-      const meet = ({ threadId, iso }: ThreadRowVM) => void met.set(threadId, iso);
-      // What follows below is not new once somebody has scrolled past it.
-      if (isChanged) rows.slice(first).forEach((row) => met.has(row.threadId) || meet(row));
-      // At the top, nothing is out of sight that is new.
-      (first === 0 ? rows : rows.slice(first, last + 1)).forEach(meet);
-      const isNew = ({ threadId, iso, unread }: ThreadRowVM) => unread && met.get(threadId) !== iso;
-      if (isChanged || count.snapshot() > 0) count.set(rows.slice(0, first).filter(isNew).length);
+    /** In one go, so that what waited and comes above now is new only once. */
+    look(rows: Rows, listKey: string, inView: RowsInView, waitingCount: number): void {
+      aboveCount = countAbove(rows, listKey, inView);
+      count.set(aboveCount + waitingCount);
     },
   };
 }

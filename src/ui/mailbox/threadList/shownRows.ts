@@ -29,7 +29,7 @@ export function useShownRows({ triage, list, listed }: Mailbox, { listKey, mail,
   const wishes = { takenBack, hidden: changes.hidden };
   const { order, rows: stored, waitingCount } = useHeldOrder(found ?? mail.rows, heldKey, wishes);
   const [arrivals] = useState(createArrivals);
-  const unseenCount = useSyncExternalStore(arrivals.count.subscribe, arrivals.count.snapshot);
+  const newCount = useSyncExternalStore(arrivals.count.subscribe, arrivals.count.snapshot);
   const rows = useMemo(
     () => prefs.pinnedFirst(applyPendingChanges(stored, changes, listKey)),
     [prefs, stored, changes, listKey],
@@ -54,7 +54,8 @@ export function useShownRows({ triage, list, listed }: Mailbox, { listKey, mail,
     stored,
     order,
     arrivals,
+    waitingCount,
     /** Unread conversations that came out of sight. None is new among what was looked for. */
-    newCount: found ? 0 : waitingCount + unseenCount,
+    newCount: found ? 0 : newCount,
   };
 }

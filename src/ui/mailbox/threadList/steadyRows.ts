@@ -7,8 +7,8 @@ import type { RowsInView } from './arrivals.ts';
 type Scroller = Virtualizer<HTMLDivElement, Element>;
 
 /**
- * The first row in view that is still there stands at the top afterwards. One that has had news doesn't count: it has gone to
- * the top of the list, past rows that stood above it.
+ * The first row in view that is still there stands at the top afterwards. If it has had news and gone up past others, the next
+ * one stays where it is.
  */
 export function steadyScrollTop(
   before: readonly ThreadRowVM[],
@@ -23,9 +23,11 @@ export function steadyScrollTop(
   const first = Math.floor(scrollTop / rowHeight);
   const placesThen = before.map(({ threadId }) => places.get(threadId) ?? -1);
   const lowestAbove = placesThen.slice(0, first).reduce((lowest, place) => Math.max(lowest, place), -1);
-  const inView = placesThen.slice(first);
-  const place = inView.find((one) => one > lowestAbove) ?? inView.find((one) => one >= 0);
-  return place === undefined ? scrollTop : scrollTop + (place - first) * rowHeight;
+  const stillThere = placesThen.slice(first).filter((place) => place >= 0);
+  const firstToStay = stillThere.findIndex((place) => place > lowestAbove);
+  const skipped = Math.max(0, firstToStay);
+  const place = stillThere[skipped];
+  return place === undefined ? scrollTop : scrollTop + (place - first - skipped) * rowHeight;
 }
 
 /** Where lists were scrolled to, until the browser tells of it. It does so with its next frame, and rows can come faster. */

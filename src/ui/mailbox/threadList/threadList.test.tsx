@@ -378,7 +378,7 @@ test('what someone reads stays where it is while rows come and go above it', () 
     // The first row in view has gone itself: the next one takes its place.
     [rows.filter(({ threadId }) => threadId !== '10'), 565, 565],
     // It has had news, and is at the top now.
-    [[rows[10]!, ...rows.toSpliced(10, 1)], 565, 621],
+    [[rows[10]!, ...rows.toSpliced(10, 1)], 565, 565],
     [[], 565, 565],
   ];
   for (const [after, scrollTop, expected] of cases) {
