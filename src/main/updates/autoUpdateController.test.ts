@@ -71,9 +71,9 @@ function createRig({ answers, ...deps }: Partial<AutoUpdateDeps> & { answers: An
     log: () => {},
     scheduler: { setTimer: (run, ms) => timers.push({ run, ms }), clearTimer: () => void timers.splice(0) },
     dialog: {
-      async showMessageBox({ message, detail }) {
+      async showMessageBox({ message, detail, cancelId }) {
         boxes.push([message, detail].filter(Boolean).join(' | '));
-        return { response: 0, checkboxChecked: false };
+        return { response: cancelId, checkboxChecked: false };
       },
     },
     userDataDir,

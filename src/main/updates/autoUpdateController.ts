@@ -84,8 +84,7 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
   let downloaded: UpdateInfoLike | undefined;
   const offered = new Set<string>();
   const asking = new Set<string>();
-  /** Changes what the box says that tells of a download, as long as it is open. */
-  let changeBox: ((box: MessageBoxOptions) => void) | undefined;
+  let openBox: { change(to: MessageBoxOptions): void } | undefined;
   let timer: unknown;
   let isStarted = false;
   let wired: Promise<unknown> | undefined;
@@ -240,7 +239,7 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
       return show(checkFailedBox(failure, check.failover ? [deps.feedUrl, secondaryUrl!] : [deps.feedUrl]));
     }
     const box = downloadFailedBox(awaited, failure);
-    if (changeBox) changeBox(box);
+    if (openBox) openBox.change(box);
     else show(box);
   }
 
@@ -251,19 +250,27 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     else if (downloaded) offerRestart(downloaded);
     else if (availableVersion) {
       check.awaited = availableVersion;
-      const { promise: next, resolve } = Promise.withResolvers<MessageBoxOptions>();
-      changeBox = resolve;
-      show({ ...downloadingBox(availableVersion), next });
+      show(downloadingBox(availableVersion));
     } else if (check.outcome) show(upToDateBox(appVersion));
   }
 
   function show(box: MessageBoxOptions): void {
-    const change = changeBox;
+    const { promise: next, resolve } = Promise.withResolvers<MessageBoxOptions>();
+    let shown = box;
+    const own = {
+      change(to: MessageBoxOptions): void {
+        shown = to;
+        resolve(to);
+      },
+    };
+    openBox = own;
     deps.dialog
-      .showMessageBox(box)
+      .showMessageBox({ ...box, next })
+      .finally(() => {
+        if (openBox === own) openBox = undefined;
+      })
       .then(async (answer) => {
-        if (changeBox === change) changeBox = undefined;
-        if (!isTryWanted(answer)) return;
+        if (!isTryWanted(shown, answer)) return;
         // What has just failed may not have come to its end.
         await running;
         await runCheck(true);
