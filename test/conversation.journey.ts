@@ -175,9 +175,12 @@ test('a long address breaks wherever it stands, and only a layout that is really
     ['Far wider', table(1400), { isSmaller: true, scrolls: true }],
     ['Far wider to the left', table(1400, 'rtl'), { isSmaller: true, scrolls: true }],
   ];
-  for (const [subject, html, look] of cases) {
+  for (const [subject, html] of cases) {
     const head = `From: port@far.example\nSubject: ${subject}\nMIME-Version: 1.0\nContent-Type: text/html`;
     await server.deliver(SAMPLE_OWNER.email, `${head}\n\n${html}`);
+  }
+  await application.settled();
+  for (const [subject, , look] of cases) {
     await application.openConversation(subject);
     await untilInLetter('shop.example');
     const shown = await application.evaluate(`(() => {
@@ -197,6 +200,26 @@ test('a long address breaks wherever it stands, and only a layout that is really
     })()`);
     assert.deepEqual(shown, { ...look, isReadable: true, torn: [] }, subject);
   }
+});
+
+test('a very long newsletter has its size from the start', async () => {
+  const rows = '<tr><td><b>Ferry</b> at noon</td></tr>'.repeat(1000);
+  const head = 'From: port@far.example\nSubject: All ferries\nMIME-Version: 1.0\nContent-Type: text/html';
+  await server.deliver(SAMPLE_OWNER.email, `${head}\n\n<table width="700">${rows}</table>`);
+  await application.untilShown('All ferries');
+  await application.evaluate(`(() => {
+    globalThis.widths = [];
+    const look = () => {
+      const table = document.querySelector('article[aria-label$="All ferries"] iframe')?.contentDocument.querySelector('table');
+      if (table) widths.push(Math.round(table.getBoundingClientRect().width));
+      if (widths.length < 60) requestAnimationFrame(look);
+    };
+    look();
+  })()`);
+  await application.openConversation('All ferries');
+  const [width, ...others] = await application.until<number[]>('widths.length === 60 && [...new Set(widths)]');
+  assert.ok(width! < 600, `${width} px`);
+  assert.deepEqual(others, []);
 });
 
 test('pictures that fail are told of beside what was blocked, and move no line of the letter', async () => {

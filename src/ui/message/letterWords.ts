@@ -20,9 +20,10 @@ export const LONG_WORDS_CSS =
 const SHOW_TEXT = 4;
 const NO_WORDS = 'style, svg, math, select, textarea';
 const TEXTS_LOOKED_AT = 100;
-const LONG_CHARS = 30;
+/** Rules out nearly all of a letter in little time. */
+const MAYBE_LONG = /[\S\u00a0]{30}/;
 /** Scripts without small letters need no blanks to break, or have no words of that length. */
-const LONG_RUN = new RegExp(`[^\\s\\p{Lo}]{${LONG_CHARS},}`, 'gu');
+const LONG_RUN = /[^\s\p{Lo}]{30,}/gu;
 const REPEATED = /^([^\p{L}\p{N}]{1,2})\1+.?$/u;
 /** Some editors write a blank that holds its neighbours together between all words. */
 const HELD_TOGETHER = /[\S\u00a0]{80,}/u;
@@ -37,7 +38,7 @@ function* textsOf(letter: Element): Generator<Text> {
 export function markLongWords(letter: Element): void {
   const found: [Text, RegExpExecArray[]][] = [];
   for (const text of textsOf(letter)) {
-    if (text.length < LONG_CHARS || text.parentElement?.closest(NO_WORDS)) continue;
+    if (!MAYBE_LONG.test(text.data) || text.parentElement?.closest(NO_WORDS)) continue;
     if (HELD_TOGETHER.test(text.data)) text.data = text.data.replace(HOLDING_BLANK, ' ');
     const words = [...text.data.matchAll(LONG_RUN)];
     if (words.length > 0) found.push([text, words]);
