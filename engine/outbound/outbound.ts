@@ -13,6 +13,7 @@ import {
 import { AGENT_REFUSALS, letterCause, plainWords } from '../../src/engine/failures.ts';
 import { folderKey } from '../../src/engine/mail.ts';
 import { standaloneOf } from '../oauth/providers.ts';
+import { setFocusedOverride } from '../providers/focusedInbox.ts';
 import { within } from '../server/imapClient.ts';
 import { createImportedMail, isLocalPath } from '../import/importedMail.ts';
 import { LAST_OWN_UID } from '../store/types.ts';
@@ -288,7 +289,11 @@ export function createOutbound(engine: Engine) {
         case 'delete_folder':
           return changeFolder(accountId, task, isByAgent);
         case 'set_focused_override':
-          return refuse('unsupported: this provider has no Focused Inbox');
+          if (!session) return refuse('offline: this account is not running');
+          return setFocusedOverride(session, task).then(
+            () => DONE,
+            (error: unknown) => refuse(textOf(error)),
+          );
         case 'set_unread':
         case 'set_starred':
         case 'add_label':

@@ -28,6 +28,7 @@ const NEEDED: Partial<Record<MailTaskOp, Record<string, Check>>> = {
   delete_folder: { key: isText },
   save_draft: { draft_id: isText, rfc822: isText, from_identity: mayBe(isText), unless_touched: mayBe(isYesOrNo) },
   discard_draft: { draft_id: isText },
+  set_focused_override: { sender_address: isText, focused: isYesOrNo },
 };
 
 export const isWellFormed = (task: { op: MailTaskOp }): boolean =>

@@ -1,4 +1,4 @@
-/** What can be put on mail as a label, and Microsoft's categories given to letters and taken from them. */
+/** What can be put on mail as a label, and Microsoft's categories and Focused Inbox. */
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -196,6 +196,21 @@ test('a category whose answer was lost was not there before, so Undo takes it aw
   assert.deepEqual([own, behaviour.times], [[RED.custom], 0]);
   assert.equal(await run(account, takeBackCategory(id, RED)), null);
   await engine.afterRests('it is taken back', () => own?.length === 0);
+});
+
+test('a sender is put into the Focused Inbox or out of it, and a refusal is told', async () => {
+  const account = await connectAmong(providers, engine, 'm365', EMAIL, []);
+  const put = (sender_address: string, focused: boolean) =>
+    run(account, { op: 'set_focused_override', sender_address, focused });
+  assert.deepEqual([await put('Ann@example.com', true), await put('news@example.com', true)], [null, null]);
+  assert.equal(await put('news@example.com', false), null);
+  const { focusedOverrides } = providers.microsoft.settings.mailbox(EMAIL);
+  assert.deepEqual(focusedOverrides, { 'ann@example.com': 'focused', 'news@example.com': 'other' });
+  assert.match(String(await put('nobody', true)), /address is not valid/);
+  assert.match(String(await put('', true)), /no complete set_focused_override/);
+  const google = await connectAmong(providers, engine, 'google', 'ada@gmail.com', []);
+  const task = { op: 'set_focused_override', sender_address: 'ann@example.com', focused: true } as const;
+  assert.match(String(await run(google, task)), /^unsupported: /);
 });
 
 test('without a connection it waits, also through kill -9, and a shared mailbox is its own', async () => {

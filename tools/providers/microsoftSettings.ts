@@ -49,6 +49,8 @@ export interface MicrosoftMailbox {
   masterCategories: { id: string; displayName: string; color: string }[];
   /** Of each letter by its Message-ID, "<a@example.com>"; a second copy of it is "<a@example.com> 2". */
   categories: Record<string, string[]>;
+  /** Where mail of a sender goes, by their address in small letters. */
+  focusedOverrides: Record<string, 'focused' | 'other'>;
 }
 
 const SETTINGS = scopes('MailboxSettings.ReadWrite');
@@ -168,6 +170,7 @@ export function microsoftSettings(
         color: `preset${index}`,
       })),
       categories: {},
+      focusedOverrides: {},
     }),
     batch: { at: 'POST /v1.0/$batch', root: '/v1.0', most: 20 },
     refusals: {
@@ -263,6 +266,15 @@ export function microsoftSettings(
         }
         mailbox.categories[key] = categories;
         return ok({ ...shown, '@odata.etag': versionOf(categories), categories });
+      }),
+
+      route('POST inferenceClassification/overrides', MAIL, ({ focusedOverrides }, { body }) => {
+        const { classifyAs, senderEmailAddress } = body;
+        const { address } = (senderEmailAddress ?? {}) as { address?: unknown };
+        if (classifyAs !== 'focused' && classifyAs !== 'other') return invalid('The property is not valid.');
+        if (typeof address !== 'string' || !/^[^\s@]+@[^\s@]+$/.test(address)) return invalid('The address is not valid.');
+        focusedOverrides[address.toLowerCase()] = classifyAs;
+        return { status: 201, body: { id: randomUUID(), classifyAs, senderEmailAddress } };
       }),
 
       route('GET mailFolders', MAIL, ({ address }, call) => paged(foldersBelow(address, ''), call)),
