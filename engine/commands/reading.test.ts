@@ -93,7 +93,24 @@ test('what a search finds at Google before it has been fetched is listed once, a
   for (const { path } of parts.store.folders(account_id)) parts.store.forgetMailbox({ accountId: account_id, path });
   assert.deepEqual(parts.store.threadHeaders(account_id, null, 10, 0), []);
   const { search } = createReadingFamily({ ...parts, database: db }).handlers;
-  await search!({ command: 'search', request_id: 1, account_id, query: 'zoe ahoy' });
+  const find = async (query: string) => {
+    const command = { command: 'search', request_id: 1, account_id, query } as const;
+    const { headers } = (await search!(command)) as EventOf<'search_results'>;
+    return headers.map(({ subject }) => subject ?? '').sort();
+  };
+  assert.deepEqual(await find('from:zoe -is:starred (subject:filed OR subject:archived)'), ['archived', 'filed']);
+  assert.deepEqual(await find('subject:new is:read'), []);
+  // None of them ends the question, nor begins another command.
+  for (const query of [
+    '"x\\" UID 1:* {3}"',
+    'subject:"x\r\nA1 DELETE Home"',
+    'Łódź\r\nA1 DELETE Home',
+    '"\\\\" nobody',
+  ]) {
+    assert.deepEqual(await find(query), [], query);
+  }
+  assert.equal(google.counts.commands['DELETE'], undefined);
+  await find('zoe ahoy');
   assert.deepEqual(listed(parts.store.threadHeaders(account_id, null, 10, 0)), all);
   await accounts.get(account_id)!.synchronise();
   assert.deepEqual(listed(parts.store.threadHeaders(account_id, null, 10, 0)), all);

@@ -1,12 +1,13 @@
 /** Answers what is asked about stored mail, and fetches the bodies that are still missing. */
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
-import type { SearchObject } from 'imapflow';
+import type { ImapFlow, SearchObject } from 'imapflow';
 import type { SearchMeta } from '../../src/engine/events.ts';
-import type { MessageModel, ThreadHeader } from '../../src/engine/mail.ts';
+import { areGoogleLabels, type MessageModel, type ThreadHeader } from '../../src/engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../src/engine/tasks.ts';
 import { createLabelCatalogs } from '../providers/labelCatalog.ts';
 import { inFetchOrder } from '../server/folders.ts';
 import { incomingMessages, type FetchedMessage } from '../server/fetchedMessages.ts';
+import { isGoogle } from '../server/imapClient.ts';
 import { INBOX } from '../server/mailboxReader.ts';
 import { fetchLarge, fetchUsual } from '../server/wholeMessages.ts';
 import { findThreads, foldersToAsk, searchLocal, wantedWords } from '../store/search.ts';
@@ -22,6 +23,14 @@ const withAll = ([word, ...others]: readonly string[]): SearchObject => ({
   text: word!,
   ...(others.length > 0 && { not: { not: withAll(others) } }),
 });
+
+/** Google knows operators, and is asked in its own words. Elsewhere there are only words to look for. */
+const askedOf = (client: ImapFlow, query: string): SearchObject =>
+  // What stands in quotes there can't hold the end of a line.
+  isGoogle(client) ? { gmraw: query.replace(/\s+/g, ' ') } : withAll(wantedWords(query));
+
+/** What makes a search more than words. */
+const OPERATOR = /(?:^|[\s(])(?:-\S|OR\s|(?:from|to|cc|subject|in|is|has|after|before):)/;
 
 /** Somebody waits for the answer, and the most important folders come first. */
 const MOST_FOLDERS_ASKED = 5;
@@ -97,10 +106,9 @@ export function createReadingFamily(engine: Engine): CommandFamily {
   }
 
   async function searchServer(mailbox: MailboxRef, query: string): Promise<ThreadHeader[]> {
-    const words = wantedWords(query);
-    if (words.length === 0) return [];
+    if (wantedWords(query).length === 0) return [];
     const uids = await onServer(mailbox, (client, session) =>
-      session.findMessages(client, mailbox.path, withAll(words), MAX_SERVER_HITS),
+      session.findMessages(client, mailbox.path, askedOf(client, query), MAX_SERVER_HITS),
     );
     return store.threadsOf(mailbox, uids);
   }
@@ -132,9 +140,13 @@ export function createReadingFamily(engine: Engine): CommandFamily {
 
       /** Asks the server only about folders that are not wholly on this computer. */
       async search({ request_id, account_id, query }) {
-        const paths = inFetchOrder(store.folders(account_id)).map(({ path }) => path);
+        const folders = store.folders(account_id);
+        const paths = inFetchOrder(folders).map(({ path }) => path);
         const toAsk = paths.length > 0 ? foldersToAsk(sql, account_id, paths).slice(0, MOST_FOLDERS_ASKED) : [INBOX];
-        const found = findThreads(sql, query, account_id, MAX_SERVER_HITS).map((id) => store.threadHeader(id)!);
+        // Here operators would be looked for as words.
+        const isForGoogle = areGoogleLabels(folders) && OPERATOR.test(query);
+        const local = isForGoogle ? [] : findThreads(sql, query, account_id, MAX_SERVER_HITS);
+        const found = local.map((id) => store.threadHeader(id)!);
         const headers = new Map(found.map((header) => [header.thread_id, header]));
         for (const path of toAsk) {
           if (headers.size >= MAX_SERVER_HITS) break;

@@ -60,6 +60,9 @@ const LINKED_AT_ONCE = 250;
 /** Whoever reads mail waits for no more than these. */
 const CHANGED_AT_ONCE = 100;
 
+/** Of what is found in a mailbox that holds others' mail too, so many of the newest are looked at. */
+const MOST_SIFTED = 1000;
+
 /** What is asked first, to learn whether numbers still stand for the same messages. */
 const RECOGNISED_FIRST = 20;
 
@@ -162,8 +165,12 @@ export function createMailboxReader(
     if ((store.progress(ref)?.uidValidity ?? String(uidValidity)) !== String(uidValidity)) {
       throw new ServerFailure('not_found', 'not_found: the server has renumbered the folder; it is being read again');
     }
-    const found = await search(client, { ...query, ...filterOf(path) });
-    const uids = found.sort((one, other) => other - one).slice(0, most);
+    const filter = filterOf(path);
+    const newest = (found: number[], count: number) => found.sort((one, other) => other - one).slice(0, count);
+    const found = newest(await search(client, query), filter ? MOST_SIFTED : most);
+    // Not in one search: what somebody typed must not reach into the filter.
+    const isSifted = filter && found.length > 0;
+    const uids = isSifted ? newest(await search(client, { uid: toSequenceSet(found), ...filter }), most) : found;
     const known = store.knownUids(ref, uids);
     const unknown = uids.filter((uid) => !known.has(uid));
     if (unknown.length > 0) {

@@ -15,9 +15,18 @@ const FLAGS = ['\\Answered', '\\Draft', '\\Flagged', '\\Seen'];
 const TABS: Tab[] = ['primary', 'social', 'promotions', 'updates', 'forums'];
 const DAY_MS = 24 * 60 * 60_000;
 
+const isAscii = (token: Token): boolean =>
+  Array.isArray(token) ? token.every(isAscii) : /^[\0-\x7f]*$/.test(token.toString());
+
 export function parseSearch(tokens: Token[], last: Last): Wanted {
   const rest = [...tokens];
-  if (String(rest[0]).toUpperCase() === 'CHARSET') rest.splice(0, 2);
+  const hasCharset = String(rest[0]).toUpperCase() === 'CHARSET';
+  if (hasCharset && String(rest.splice(0, 2)[1]).toUpperCase() !== 'UTF-8') throw new SyntaxError('Unknown charset');
+  if (!hasCharset && !rest.every(isAscii)) throw new SyntaxError('Could not parse command');
+  return parseKeys(rest, last);
+}
+
+function parseKeys(rest: Token[], last: Last): Wanted {
   const wanted: Wanted[] = [];
   while (rest.length > 0) wanted.push(parseKey(rest, last));
   return (copy, sequence) => wanted.every((matches) => matches(copy, sequence));
@@ -25,9 +34,14 @@ export function parseSearch(tokens: Token[], last: Last): Wanted {
 
 function parseKey(rest: Token[], last: Last): Wanted {
   const token = rest.shift();
-  if (Array.isArray(token)) return parseSearch(token, last);
+  if (Array.isArray(token)) return parseKeys([...token], last);
   const key = textOf(token).toUpperCase();
-  const next = () => textOf(rest.shift());
+  const next = () => {
+    const value = rest.shift();
+    // Only a literal may hold others.
+    if (typeof value === 'string' && !isAscii(value)) throw new SyntaxError('Could not parse command');
+    return textOf(value);
+  };
   const within = (set: string, highest: number) => {
     const ranges = parseSet(set, highest);
     return (number: number) => ranges.some(([first, end]) => number >= first && number <= end);
@@ -104,11 +118,8 @@ function parseKey(rest: Token[], last: Last): Wanted {
       const label = decodeName(next());
       return message((one) => hasLabel(one, label));
     }
-    case 'X-GM-RAW': {
-      const terms = next().match(/-?(?:\w+:)?(?:"[^"]*"|[^\s"]+)/g) ?? [];
-      const wanted = terms.map(parseTerm);
-      return message((one) => wanted.every((matches) => matches(one)));
-    }
+    case 'X-GM-RAW':
+      return message(parseRaw(next()));
     default:
       throw new SyntaxError(`Unknown search key ${key}`);
   }
@@ -119,37 +130,79 @@ const has = (text: string, part: string) => text.toLowerCase().includes(part.toL
 const hasLabel = (message: GoogleMessage, label: string) =>
   labelsOf(message).some((one) => one.toLowerCase() === label.toLowerCase());
 
-/** One of Google's own, such as "-in:inbox". One that is not known here is an error, so that no test goes by it. */
-function parseTerm(term: string): (message: GoogleMessage) => boolean {
-  if (term.startsWith('-')) {
-    const matches = parseTerm(term.slice(1));
-    return (message) => !matches(message);
+type Matches = (message: GoogleMessage) => boolean;
+
+const RAW_TOKEN = /\s*(?:(-?\()|(\))|(-?)(?:([a-z]+):)?(?:"((?:[^"\\]|\\.)*)"|([^\s()"]+)))/iy;
+
+/** Google's own language: neighbours must all match, of those around OR one. What is not known here is an error. */
+function parseRaw(text: string): Matches {
+  const open: { isNot: boolean; groups: Matches[][] }[] = [{ isNot: false, groups: [] }];
+  let isJoined = false;
+  const add = (matches: Matches, isNot: boolean) => {
+    const { groups } = open.at(-1)!;
+    const one: Matches = isNot ? (message) => !matches(message) : matches;
+    if (isJoined && groups.length > 0) groups.at(-1)!.push(one);
+    else groups.push([one]);
+    isJoined = false;
+  };
+  const close = (): Matches => {
+    const { groups } = open.pop()!;
+    return (message) => groups.every((group) => group.some((matches) => matches(message)));
+  };
+  RAW_TOKEN.lastIndex = 0;
+  for (let at = 0; text.slice(at).trim() !== ''; at = RAW_TOKEN.lastIndex) {
+    const token = RAW_TOKEN.exec(text);
+    if (!token) throw new SyntaxError(`Unknown search ${text}`);
+    const [, opening, closing, minus, operator = '', quoted, word] = token;
+    if (opening) open.push({ isNot: opening !== '(', groups: [] });
+    else if (closing) {
+      const { isNot } = open.at(-1)!;
+      if (open.length === 1) throw new SyntaxError('a parenthesis too many');
+      add(close(), isNot);
+    } else if (word === 'OR' && !minus && !operator) isJoined = true;
+    else add(parseTerm(operator.toLowerCase(), quoted?.replace(/\\(.)/g, '$1') ?? word!), minus === '-');
   }
-  const [, operator = '', value = ''] = /^(?:(\w+):)?"?([^"]*)"?$/.exec(term) ?? [];
+  if (open.length > 1) throw new SyntaxError('a parenthesis is missing');
+  return close();
+}
+
+const FLAGS_TOLD: Record<string, Matches> = {
+  'in:inbox': ({ labels }) => labels.has('\\Inbox'),
+  'in:sent': ({ labels }) => labels.has('\\Sent'),
+  'in:drafts': ({ flags }) => flags.has('\\Draft'),
+  'in:chats': () => false,
+  'is:important': ({ isImportant }) => isImportant,
+  'is:starred': ({ flags }) => flags.has('\\Flagged'),
+  'is:unread': ({ flags }) => !flags.has('\\Seen'),
+  'is:read': ({ flags }) => flags.has('\\Seen'),
+  'has:attachment': ({ source }) => /^Content-Disposition: attachment/im.test(source.toString()),
+};
+
+function parseTerm(operator: string, value: string): Matches {
   const name = value.toLowerCase();
-  switch (`${operator}:${operator === 'in' || operator === 'is' ? name : ''}`) {
-    case 'in:inbox':
-      return ({ labels }) => labels.has('\\Inbox');
-    case 'in:sent':
-      return ({ labels }) => labels.has('\\Sent');
-    case 'in:drafts':
-      return ({ flags }) => flags.has('\\Draft');
-    case 'in:chats':
-      return () => false;
-    case 'is:important':
-      return ({ isImportant }) => isImportant;
-    case 'is:starred':
-      return ({ flags }) => flags.has('\\Flagged');
-    case 'is:unread':
-      return ({ flags }) => !flags.has('\\Seen');
-    case 'label:':
+  switch (operator) {
+    case '':
+      return ({ source }) => has(source.toString(), value);
+    case 'from':
+    case 'to':
+    case 'cc':
+    case 'subject':
+      return ({ source }) => fieldsOf(splitHeader(source).header, operator).some((field) => has(field, value));
+    case 'after':
+    case 'before': {
+      const atMs = Date.parse(`${value.replaceAll('/', '-')}T00:00Z`);
+      if (Number.isNaN(atMs)) throw new SyntaxError(`Unknown date ${value}`);
+      return ({ receivedMs }) => receivedMs >= atMs === (operator === 'after');
+    }
+    case 'label':
       return (message) => hasLabel(message, value);
-    case 'category:':
+    case 'category':
       if (!TABS.some((tab) => tab === name)) throw new SyntaxError(`Unknown category ${value}`);
       return ({ category }) => category === name;
-    case ':':
-      return ({ source }) => has(source.toString(), value);
-    default:
-      throw new SyntaxError(`Unknown search operator ${operator}:${value}`);
+    default: {
+      const matches = FLAGS_TOLD[`${operator}:${name}`];
+      if (!matches) throw new SyntaxError(`Unknown search operator ${operator}:${value}`);
+      return matches;
+    }
   }
 }

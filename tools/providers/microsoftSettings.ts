@@ -272,7 +272,8 @@ export function microsoftSettings(
         const { classifyAs, senderEmailAddress } = body;
         const { address } = (senderEmailAddress ?? {}) as { address?: unknown };
         if (classifyAs !== 'focused' && classifyAs !== 'other') return invalid('The property is not valid.');
-        if (typeof address !== 'string' || !/^[^\s@]+@[^\s@]+$/.test(address)) return invalid('The address is not valid.');
+        if (typeof address !== 'string' || !/^[^\s@]+@[^\s@]+$/.test(address))
+          return invalid('The address is not valid.');
         focusedOverrides[address.toLowerCase()] = classifyAs;
         return { status: 201, body: { id: randomUUID(), classifyAs, senderEmailAddress } };
       }),

@@ -139,7 +139,7 @@ export class DatabaseReader extends SendJournalReader {
       accountId,
     );
     const byThread = Map.groupBy(rows, (row) => row.thread_id);
-    const google = this.#googleAccounts().includes(accountId) && { isAtGoogle: true as const };
+    const google = this.isAtGoogle(accountId) && { isAtGoogle: true as const };
     return threadIds.map((threadId) => {
       const messages = byThread.get(threadId) ?? [];
       return { threadId, messages: messages.map((row) => ({ ...inflateMessageRef(row), ...google })) };
@@ -239,6 +239,10 @@ export class DatabaseReader extends SendJournalReader {
        WHERE account_id = ? ORDER BY sort_order, scope_key`,
       accountId,
     );
+  }
+
+  isAtGoogle(accountId: AccountId): boolean {
+    return this.#googleAccounts().includes(accountId);
   }
 
   #googleAccounts(): AccountId[] {

@@ -266,6 +266,10 @@ export class LiveReaderHost {
     return isFilledText(accountId) && (this.#live?.reader.hasAccountRows(accountId) ?? false);
   }
 
+  isAtGoogle(accountId: AccountId): boolean {
+    return this.#live?.reader.isAtGoogle(accountId) ?? false;
+  }
+
   /** Whether a mail server may have got the draft; undefined when the journal of sends cannot be read. */
   wasHandedOver(accountId: AccountId, draftId: string): boolean | undefined {
     try {

@@ -53,6 +53,7 @@ export function createMailReader({
   const runningEngine = () => (supervisor.status().phase === 'running' ? supervisor : undefined);
   const serverSearch = createProviderServerSearch(runningEngine);
   let host: LiveReaderHost | undefined;
+  const serverSearchDialect = (accountId: AccountId) => (host?.isAtGoogle(accountId) ? 'gmail' : 'imap');
 
   function createHost(): LiveReaderHost {
     const envConfig = resolveEngineDataConfig(env, existsSync);
@@ -68,6 +69,7 @@ export function createMailReader({
           })
         : envConfig,
       daemonDbPath: storePath,
+      serverSearchDialect,
       firstAccountId: () => accounts.ids()[0],
       readerOptions: { keyring: storeKey },
       isEngineKnownAccount: (accountId) => accounts.isWritable(accountId) || isServedHere(accountId),
@@ -103,6 +105,7 @@ export function createMailReader({
         listAccountIds,
         defaultAccountId: () => accounts.ids()[0],
         serverSearch,
+        serverSearchDialect,
         meaning,
       });
       return search(toolArgs);
