@@ -158,3 +158,15 @@ test('where Google hides All Mail, the lists that lack its mail say how to bring
   await application.until(`!document.body.innerText.includes(${JSON.stringify(hint)})`);
   await untilListed(['Mast']);
 });
+
+test('what only Google can find is found there, with operators', async () => {
+  const page = `<p>${'Oar and tide. '.repeat(45_000)}Anchorage</p>`;
+  const fields = 'From: bo@two.example\nSubject: Rudder\nMessage-ID: <rudder@two.example>\nContent-Type: text/html';
+  await server.deliver('ada', `${fields}\n\n${page}\n`);
+  await application.press('Escape');
+  await application.untilShown('Rudder');
+  await application.press('/');
+  await application.type('subject:rudder -is:starred anchorage');
+  const rows = `[...document.querySelectorAll('[role=option]')]`;
+  await application.until(`${rows}.length === 1 && ${rows}[0].innerText.includes('Rudder')`, { withinMs: 20_000 });
+});

@@ -519,15 +519,18 @@ test('the command bar pins and mutes what is open, and points out its sender', a
   await application.until(`!/VIP sender/.test(${ROWS}[1].ariaLabel)`);
 });
 
-test('a search that was saved is there after a restart, in a narrow window too', async () => {
+test('a search that was given a name is there after a restart, in a narrow window too', async () => {
   await put({ subject: 'Lantern, copper' }, { subject: 'Lantern, brass', mailbox: 'Private' }, { subject: 'Rope' });
   await untilListed('Lantern, copper', 'Lantern, brass', 'Rope');
   await application.press('/');
   await application.type('lantern');
   await untilListed('Lantern, copper', 'Lantern, brass');
-  await application.goTo('Save search');
+  await application.goTo('Save search…');
   await application.press('Enter');
-  await sidebarRow('lantern');
+  await application.untilFocusOn('Name');
+  await application.type('Lamps');
+  await application.press('Enter');
+  await sidebarRow('Lamps');
   await application.quit();
 
   const settings = join(userData, 'tavren-mail-appearance.json');
@@ -541,7 +544,7 @@ test('a search that was saved is there after a restart, in a narrow window too',
   await application.press('Escape');
   await untilFocusIn('[aria-label="Show mailboxes"]');
   await application.press('Enter');
-  await application.act({ do: 'click', selector: await sidebarRow('lantern') });
+  await application.act({ do: 'click', selector: await sidebarRow('Lamps') });
   await untilListed('Lantern, copper', 'Lantern, brass');
   await application.until(`document.querySelector('nav').hidden`);
   await untilFocusIn('[role=listbox]');

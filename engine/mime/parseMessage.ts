@@ -149,7 +149,8 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
   const fromHtml = html ? htmlText(html) : '';
   // Many text parts only say that the message is HTML.
   const isTextComplete = text.length > 0 && text.length * 2 >= fromHtml.length;
-  const words = (isTextComplete ? text : `${text}\n${fromHtml}`).slice(0, MAX_SEARCH_CHARS);
+  // Its length tells whether it was cut.
+  const words = (isTextComplete ? text : `${text}\n${fromHtml}`).trim().slice(0, MAX_SEARCH_CHARS);
   const unspaced = unspacedWords(words);
   const inlineAttachments: AttachmentRef[] = [];
   const attachments: AttachmentRef[] = [];
@@ -170,7 +171,7 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
     fingerprint,
     html: html || null,
     text: text || (html ? null : ''),
-    searchText: isTextComplete && !unspaced ? null : `${words}\n${unspaced}`.trim() || null,
+    searchText: isTextComplete && !unspaced ? null : [words, unspaced].filter(Boolean).join('\n') || null,
     snippet: snippet(isTextComplete ? text : fromHtml || text),
     inlineAttachments,
     attachments,

@@ -88,10 +88,9 @@ export function AccountsView(props: AccountsSectionProps) {
         onAddAccount();
       };
       return (
-        <EmptyState
-          visual={{ state: 'read_failed' }}
-          title="Couldn’t load your mailboxes"
-          hint={`${accountsLoadState.message} ${SET_ASIDE}`}
+        <ReadFailure
+          what="your mailboxes"
+          message={`${accountsLoadState.message} ${SET_ASIDE}`}
           action={<ConnectAnew look="primary" onReady={beginAnew} />}
         />
       );

@@ -154,6 +154,10 @@ test('a list that could not be read is never called empty', async () => {
   await open({ accounts: [], accountsLoadState: { kind: 'failed', attempts: 3, message: 'no engine' } });
   assert.match(screen.getByRole('alert').textContent, /Couldn’t load your mailboxes.*no engine/);
   assert.equal(screen.queryByText('No mailbox connected yet'), null);
+  cleanup();
+  const lost = { kind: 'failed', attempts: 1, message: 'no sign-ins', signIns: 'lost' } as const;
+  await open({ accounts: [], accountsLoadState: lost });
+  assert.match(screen.getByRole('alert').textContent, /no sign-ins.*Connect anew/);
 });
 
 test('as long as the list says that something did not answer, it looks again by itself', async () => {

@@ -35,19 +35,24 @@ export interface ReadFailureProps {
   /** The reason in words, if there is one. */
   message?: string;
   onRetry?(): void;
+  /** What helps where another try doesn't. */
+  action?: ReactNode;
 }
 
-export function ReadFailure({ what, message, onRetry }: ReadFailureProps) {
+export function ReadFailure({ what, message, onRetry, action }: ReadFailureProps) {
   return (
     <div className="tavren-empty" role="alert" data-in-passing>
       <EmptyStateVisual visual={{ state: 'read_failed' }} />
       <h2 tabIndex={-1}>{`Couldn’t load ${what}`}</h2>
       {message && <p>{message}</p>}
-      {onRetry && (
+      {(onRetry || action) && (
         <div className="tavren-empty-action">
-          <Button icon="refresh" onClick={onRetry}>
-            Try again
-          </Button>
+          {onRetry && (
+            <Button icon="refresh" onClick={onRetry}>
+              Try again
+            </Button>
+          )}
+          {action}
         </div>
       )}
     </div>

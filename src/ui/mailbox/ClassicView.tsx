@@ -24,7 +24,7 @@ import { useFirstConversation, useHandOff, type HandOff } from './openings.ts';
 import { useNavigationPane } from './panes/navigationPane.ts';
 import { NAV_COLUMN, PaneResizer, useResizableColumns } from './panes/PaneResizer.tsx';
 import { useSteadyClicks } from './panes/steadyClicks.ts';
-import { useListPrefs } from './threadList/listPrefs.ts';
+import { useListPrefs, useToldMarks } from './threadList/listPrefs.ts';
 import { useMailboxKeys } from './useMailboxKeys.ts';
 import { useMinuteClock } from './useMinuteClock.ts';
 import type { WrittenLettersStore } from './writtenLetters.ts';
@@ -74,6 +74,7 @@ export function ClassicView(props: ClassicViewProps) {
 
   const ownerId = selection?.accountId;
   const prefs = useListPrefs(ownerId ? [ownerId] : accountIds, folderKeyOfScope(selection));
+  useToldMarks(accounts);
   const now = useMinuteClock(true) ?? 0;
   const gridRef = useRef<HTMLDivElement>(null);
   const nav = useNavigationPane(gridRef);

@@ -26,7 +26,8 @@ import { handleRowKey, useRowTabStop } from './rowFocus.ts';
 import { useRowMenu } from './RowMenu.tsx';
 import { RowMenuButton } from './RowMenuButton.tsx';
 import { folderMenu, newFolderMenu } from './rowMenus.ts';
-import { useSavedSearches } from './savedSearches.ts';
+import { SavedSearchDialog } from './SavedSearchDialog.tsx';
+import { useSavedSearches, type ClassicSavedSearch } from './savedSearches.ts';
 import { useSidebarAccountMeta } from './sidebarMeta.ts';
 import { currentRowKey, findFolder, INBOX_ROW, mainFolders, systemFoldersOf } from './sidebarModel.ts';
 import { SidebarRow } from './SidebarRow.tsx';
@@ -82,6 +83,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
   useEffect(() => onMailboxRemoved(disclosures.forgetAccount), [disclosures]);
   const { isOwnOpen, toggleOwn, pinnedKeys, togglePin } = useClassicPrefs(accounts.length > 0);
   const [question, setQuestion] = useState<FolderQuestion | null>(null);
+  const [renamed, setRenamed] = useState<ClassicSavedSearch | null>(null);
   const rowMenu = useRowMenu();
   const [drops] = useState(createRowDrops);
   const followFocus = useRowTabStop(listRef);
@@ -144,13 +146,18 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
       return newFolderMenu(holders, ports);
     }
     const search = searches.list.find(({ id }) => SEARCH_ROW + id === key);
-    if (search) return [{ label: 'Remove', icon: 'delete', onSelect: () => removeSearch(search) }];
+    if (search) {
+      return [
+        { label: 'Rename…', icon: 'edit', onSelect: () => setRenamed(search) },
+        { label: 'Remove', icon: 'delete', onSelect: () => removeSearch(search) },
+      ];
+    }
     const folder = folderAt(key);
     const holder = folders.accounts.find(({ accountId }) => accountId === folder?.accountId);
     return folder && holder ? folderMenu(folder, { noun: holder.noun, isPinned: pinnedKeys.includes(key) }, ports) : [];
   }
 
-  function removeSearch({ id, name, query }: (typeof searches.list)[number]): void {
+  function removeSearch({ id, name, query }: ClassicSavedSearch): void {
     searches.remove(id);
     toasts.success(`Removed “${name}”`, { undo: { onUndo: () => void searches.add(name, query) } });
   }
@@ -305,6 +312,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
       </div>
       {rowMenu.menu}
       {question && <FolderDialog question={question} runTask={runTask} onClose={() => setQuestion(null)} />}
+      {renamed && <SavedSearchDialog search={renamed} onClose={() => setRenamed(null)} />}
     </>
   );
 }

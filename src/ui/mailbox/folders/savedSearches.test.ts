@@ -6,6 +6,7 @@ import {
   MAX_SAVED_SEARCHES,
   readSavedSearches,
   removeSavedSearch,
+  renameSavedSearch,
   SAVED_SEARCHES_STORAGE_KEY,
 } from './savedSearches.ts';
 
@@ -44,6 +45,8 @@ test('searches are kept trimmed, once each, and no more than can be looked throu
     { list, added: null },
     { list, added: null },
   ]);
+  renameSavedSearch(added!.id, ' Bills ', storage);
+  assert.deepEqual(renameSavedSearch(added!.id, ' ', storage), [{ ...added, name: 'Bills' }]);
   for (let at = 1; at < MAX_SAVED_SEARCHES; at++) addSavedSearch('One', `number${at}`, storage);
   assert.equal(addSavedSearch('Too many', 'more', storage).added, null);
   assert.equal(readSavedSearches(storage).length, MAX_SAVED_SEARCHES);

@@ -75,6 +75,15 @@ export function removeSavedSearch(id: string, storage = pageStorage()): ClassicS
   return next;
 }
 
+/** A blank name changes nothing. */
+export function renameSavedSearch(id: string, name: string, storage = pageStorage()): ClassicSavedSearch[] {
+  const list = readSavedSearches(storage);
+  if (!name.trim()) return list;
+  const next = list.map((saved) => (saved.id === id ? { ...saved, name: name.trim() } : saved));
+  writeSavedSearches(next, storage);
+  return next;
+}
+
 export function createSavedSearches(storage: ListStorage | undefined) {
   const { snapshot, subscribe, set } = createStore<readonly ClassicSavedSearch[]>(readSavedSearches(storage));
   return {
@@ -86,6 +95,7 @@ export function createSavedSearches(storage: ListStorage | undefined) {
       if (added) set(list);
       return added !== null;
     },
+    rename: (id: string, name: string): void => set(renameSavedSearch(id, name, storage)),
     remove: (id: string): void => set(removeSavedSearch(id, storage)),
   };
 }
@@ -97,5 +107,5 @@ const searchesOfPage = () => (shared ??= createSavedSearches(pageStorage()));
 export function useSavedSearches() {
   const searches = searchesOfPage();
   const list = useSyncExternalStore(searches.subscribe, searches.snapshot);
-  return { list, add: searches.add, remove: searches.remove };
+  return { ...searches, list };
 }

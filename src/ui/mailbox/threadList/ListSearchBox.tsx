@@ -1,8 +1,9 @@
 /** Looks through the mail of the open list. Below it stands where that was. */
-import { useEffect, useEffectEvent, type KeyboardEvent, type Ref } from 'react';
+import { useEffect, useEffectEvent, useState, type KeyboardEvent, type Ref } from 'react';
 import { announce } from '../../design/Announcer.tsx';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import { moveFocus } from '../../focus.ts';
+import { SavedSearchDialog } from '../folders/SavedSearchDialog.tsx';
 import { isMeaningfulQuery, useSavedSearches } from '../folders/savedSearches.ts';
 
 export interface ListSearchBoxProps {
@@ -77,7 +78,8 @@ function useToldOutcome(term: string, foundCount: number | null): void {
 }
 
 export function SearchScopeLine({ term, scopeLine, warning, foundCount }: SearchScopeLineProps) {
-  const { list, add } = useSavedSearches();
+  const { list } = useSavedSearches();
+  const [naming, setNaming] = useState<string | null>(null);
   useToldOutcome(term.trim(), foundCount);
   if (scopeLine === null) return null;
   const query = term.trim();
@@ -89,10 +91,16 @@ export function SearchScopeLine({ term, scopeLine, warning, foundCount }: Search
         {warning && <small>{warning}</small>}
       </p>
       {isMeaningfulQuery(query) && (
-        <button type="button" className="text-button" aria-disabled={isSaved} onClick={() => add(query, query)}>
-          {isSaved ? 'Saved' : 'Save search'}
+        <button
+          type="button"
+          className="text-button"
+          aria-disabled={isSaved}
+          onClick={() => !isSaved && setNaming(query)}
+        >
+          {isSaved ? 'Saved' : 'Save search…'}
         </button>
       )}
+      {naming !== null && <SavedSearchDialog search={{ query: naming }} onClose={() => setNaming(null)} />}
     </div>
   );
 }

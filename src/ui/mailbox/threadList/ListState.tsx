@@ -10,6 +10,7 @@ import { ListStatus } from '../../design/ListStatus.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { signInToTavren } from '../../tavrenSession/OpenTavrenAccount.tsx';
 import type { ReadFailureKind } from '../accountLoad.ts';
 import { EmptyState, ErrorState, GreyRows, ListSkeleton } from '../MailStates.tsx';
 import { conditionOfList, unreadMailboxes, type ListFacts, type UnreadMailbox } from './listCondition.ts';
@@ -29,6 +30,11 @@ const FAILURES: Record<ReadFailureKind, (whose: string) => string> = {
   unavailable: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
   unknown: (whose) => `${whose} local mail copy can’t be read. Your mail on the server is untouched.`,
 };
+
+const SIGN_IN = 'Sign in to Tavren';
+
+/** Another try would fail like the last one. */
+const needsSignIn = (kinds: readonly ReadFailureKind[]) => kinds.every((kind) => kind === 'signed_out');
 
 const namesOf = (failed: readonly UnreadMailbox[]) => new Intl.ListFormat('en').format(failed.map(({ name }) => name));
 
@@ -89,6 +95,7 @@ export function ListState({ onRetry, onClearSearch, onAddAccount, ...facts }: Li
           title={`Tavren cloud unreachable — showing what's on ${deviceNoun()}`}
           hint={`Mail already on ${deviceNoun()} is still here. Sign in again to reach the rest.`}
           visual={{ state: 'cloud_unreachable' }}
+          action={<Button onClick={signInToTavren}>{SIGN_IN}</Button>}
         />
       );
     case 'no_accounts':
@@ -147,14 +154,15 @@ const unreadBeside = ({ rows, ...facts }: Omit<FailedMailboxesProps, 'onRetry'>,
 export function MailboxFailure({ onRetry, ...facts }: FailedMailboxesProps) {
   const failed = unreadBeside(facts, false);
   if (failed.length === 0) return null;
+  const isSignedOut = needsSignIn(failed.map(({ kind }) => kind));
   return (
     <div className="mailbox-failure" role="status">
       <DirectedIcon name="status-danger" />
       <p>
         <strong>{`Couldn’t load ${namesOf(failed)}`}</strong> {reasonOf(failed, failed.length === 1 ? 'Its' : 'Their')}
       </p>
-      <Button size="small" onClick={onRetry}>
-        Try again
+      <Button size="small" onClick={isSignedOut ? signInToTavren : onRetry}>
+        {isSignedOut ? SIGN_IN : 'Try again'}
       </Button>
     </div>
   );
@@ -202,10 +210,15 @@ export function MissingRest({ accounts, restFailureByAccount, onRetry }: Missing
   const cut = accounts.filter(({ accountId }) => restFailureByAccount[accountId]);
   if (cut.length === 0) return null;
   const whose = cut.length === 1 ? cut[0]!.displayName : `${cut.length} mailboxes`;
+  const isSignedOut = needsSignIn(cut.map(({ accountId }) => restFailureByAccount[accountId]!));
   return (
-    <ListStatus tone="warning" title={`Couldn’t load older mail of ${whose}`} text="It is tried again by itself.">
-      <button type="button" className="text-button" onClick={onRetry}>
-        Try again
+    <ListStatus
+      tone="warning"
+      title={`Couldn’t load older mail of ${whose}`}
+      text={isSignedOut ? 'The Tavren cloud needs you to sign in.' : 'It is tried again by itself.'}
+    >
+      <button type="button" className="text-button" onClick={isSignedOut ? signInToTavren : onRetry}>
+        {isSignedOut ? SIGN_IN : 'Try again'}
       </button>
     </ListStatus>
   );

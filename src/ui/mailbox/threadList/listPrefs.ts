@@ -2,6 +2,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { ThreadListSort } from '../../../data/threadLists.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
+import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { getBridge } from '../../bridge/bridge.ts';
 import { createStore } from '../../createStore.ts';
 import { clearAccount, copyAccount, pageStorage } from '../../storedList.ts';
@@ -130,17 +131,22 @@ export function createListMemory() {
 let shared: ReturnType<typeof createListMemory> | undefined;
 export const memoryOfPage = () => (shared ??= createListMemory());
 
-export function useListPrefs(accountIds: readonly AccountId[], folderKey: string): ListPrefs {
-  const { subscribe, snapshot, isMarked } = memoryOfPage();
+/** The main process notifies by them, whatever list is open, and cannot read what a page stores. */
+export function useToldMarks(accounts: readonly Pick<AccountSummary, 'accountId'>[]): void {
+  const { subscribe, snapshot } = memoryOfPage();
   const memory = useSyncExternalStore(subscribe, snapshot);
-  const accountsKey = JSON.stringify(accountIds);
-
-  // The main process notifies by them, and cannot read what a page stores.
+  const accountsKey = JSON.stringify(accounts.map(({ accountId }) => accountId));
   useEffect(() => {
     for (const accountId of JSON.parse(accountsKey) as AccountId[]) {
       getBridge().mail.syncViewPrefs(accountId, memory.mutes.of(accountId), memory.vips.of(accountId));
     }
   }, [memory, accountsKey]);
+}
+
+export function useListPrefs(accountIds: readonly AccountId[], folderKey: string): ListPrefs {
+  const { subscribe, snapshot, isMarked } = memoryOfPage();
+  const memory = useSyncExternalStore(subscribe, snapshot);
+  const accountsKey = JSON.stringify(accountIds);
 
   return useMemo(() => {
     const ids = JSON.parse(accountsKey) as AccountId[];

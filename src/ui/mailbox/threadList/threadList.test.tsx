@@ -1,14 +1,19 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
-import { act, cleanup, configure, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, configure, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, beforeEach, test, vi } from 'vitest';
+import { IPC, type MailViewPrefsSync } from '../../../../bridge/channels.ts';
 import type { ThreadRowVM } from '../../message/viewModels.ts';
+import { onSignInWanted } from '../../tavrenSession/OpenTavrenAccount.tsx';
+import { installTestBridge } from '../../testBridge.ts';
 import { hoistPinnedRows, readMutedThreads, toggleMutedThread, writeMutedThreads } from '../viewPrefs/threadPrefs.ts';
 import { boostVipRows, filterVipRows, toggleVipSender } from '../viewPrefs/vipSenders.ts';
 import { takesAway } from '../triage/mailActions.ts';
 import { THREAD_DRAG_MIME } from '../triage/threadDrop.ts';
 import { goOnWithout } from './goingOn.ts';
 import { filterThreadRows, readFolderListFilter, type FolderListFilter } from './listFilters.ts';
+import { memoryOfPage, useToldMarks } from './listPrefs.ts';
+import { ListState, MailboxFailure, MissingRest } from './ListState.tsx';
 import { createThreadListState } from './listState.ts';
 import { steadyScrollTop } from './steadyRows.ts';
 import { VirtualThreadList, type VirtualThreadListProps } from './VirtualThreadList.tsx';
@@ -458,4 +463,37 @@ test('a choice in a row’s menu changes that row and opens nothing', async () =
   fireEvent.keyDown(item, { key: 'e' });
   fireEvent.click(item);
   await vi.waitFor(() => assert.deepEqual(calls, ['mute b']));
+});
+
+test('the main process hears of marks in every mailbox at once, whatever list is open', () => {
+  const told: MailViewPrefsSync[] = [];
+  installTestBridge({ [IPC.mailViewPrefsSync]: (prefs: MailViewPrefsSync) => told.push(prefs) });
+  const accounts = [{ accountId: 'acc:a' }, { accountId: 'acc:b' }];
+  renderHook(() => useToldMarks(accounts));
+  told.length = 0;
+  act(() => void memoryOfPage().mark([row('t', { accountId: 'acc:b' })], 'muted', true, 'inbox'));
+  assert.deepEqual(told.at(-1), { accountId: 'acc:b', mutedThreadIds: ['t'], vipSenders: [] });
+});
+
+test('whoever is signed out of the cloud is led to where one signs in, and not to another try', () => {
+  const wanted = vi.fn();
+  const stop = onSignInWanted(wanted);
+  const facts = {
+    accounts: [{ accountId: 'platform:1', displayName: 'Ann', email: 'ann@a.example', source: 'platform' }],
+    inventory: 'unknown',
+    statusByAccount: { 'platform:1': 'error' },
+    failureKindByAccount: { 'platform:1': 'signed_out' },
+    folder: { label: 'Inbox', role: 'inbox' },
+  } as const;
+  const onRetry = () => assert.fail();
+  render(
+    <>
+      <ListState {...facts} onRetry={onRetry} onClearSearch={onRetry} />
+      <MailboxFailure {...facts} rows={[]} onRetry={onRetry} />
+      <MissingRest {...facts} restFailureByAccount={facts.failureKindByAccount} onRetry={onRetry} />
+    </>,
+  );
+  screen.getAllByRole('button', { name: 'Sign in to Tavren' }).forEach((button) => fireEvent.click(button));
+  stop();
+  assert.equal(wanted.mock.calls.length, 3);
 });
