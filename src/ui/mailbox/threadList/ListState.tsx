@@ -1,11 +1,12 @@
 /** What stands in the list where rows would, and above them where a mailbox is missing among them. */
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { reconsentCopy } from '../../accounts/connectFailures.ts';
 import { EmptyMailboxCta } from '../../accounts/EmptyMailboxCta.tsx';
 import { beginAccountReconsent, type ReconsentAccount } from '../../accounts/reconsent.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { CONTINUE_IN_BROWSER, signInCopy, useSignInAgain } from '../../accounts/useSignInAgain.ts';
-import { Button } from '../../design/Button.tsx';
+import { Button, type ButtonProps } from '../../design/Button.tsx';
+import { useFocusHeir } from '../../design/focusHeir.ts';
 import { ListStatus } from '../../design/ListStatus.tsx';
 import { deviceNoun } from '../../deviceNoun.ts';
 import { DirectedIcon } from '../../graphics/direction.tsx';
@@ -35,6 +36,17 @@ const SIGN_IN = 'Sign in to Tavren';
 
 /** Another try would fail like the last one. */
 const needsSignIn = (kinds: readonly ReadFailureKind[]) => kinds.every((kind) => kind === 'signed_out');
+
+/** It goes once it has helped, and none of the buttons that follow may get a key press that was meant for it. */
+function SignIn({ size }: Pick<ButtonProps, 'size'>) {
+  const ref = useRef<HTMLButtonElement>(null);
+  useFocusHeir(ref, '[role=listbox]');
+  return (
+    <Button ref={ref} size={size} onClick={signInToTavren}>
+      {SIGN_IN}
+    </Button>
+  );
+}
 
 const namesOf = (failed: readonly UnreadMailbox[]) => new Intl.ListFormat('en').format(failed.map(({ name }) => name));
 
@@ -95,7 +107,7 @@ export function ListState({ onRetry, onClearSearch, onAddAccount, ...facts }: Li
           title={`Tavren cloud unreachable — showing what's on ${deviceNoun()}`}
           hint={`Mail already on ${deviceNoun()} is still here. Sign in again to reach the rest.`}
           visual={{ state: 'cloud_unreachable' }}
-          action={<Button onClick={signInToTavren}>{SIGN_IN}</Button>}
+          action={<SignIn />}
         />
       );
     case 'no_accounts':
@@ -154,16 +166,19 @@ const unreadBeside = ({ rows, ...facts }: Omit<FailedMailboxesProps, 'onRetry'>,
 export function MailboxFailure({ onRetry, ...facts }: FailedMailboxesProps) {
   const failed = unreadBeside(facts, false);
   if (failed.length === 0) return null;
-  const isSignedOut = needsSignIn(failed.map(({ kind }) => kind));
   return (
     <div className="mailbox-failure" role="status">
       <DirectedIcon name="status-danger" />
       <p>
         <strong>{`Couldn’t load ${namesOf(failed)}`}</strong> {reasonOf(failed, failed.length === 1 ? 'Its' : 'Their')}
       </p>
-      <Button size="small" onClick={isSignedOut ? signInToTavren : onRetry}>
-        {isSignedOut ? SIGN_IN : 'Try again'}
-      </Button>
+      {needsSignIn(failed.map(({ kind }) => kind)) ? (
+        <SignIn size="small" />
+      ) : (
+        <Button size="small" onClick={onRetry}>
+          Try again
+        </Button>
+      )}
     </div>
   );
 }
