@@ -150,7 +150,7 @@ function describeBody(body: Body, fingerprint: string): ParsedBody {
   // Many text parts only say that the message is HTML.
   const isTextComplete = text.length > 0 && text.length * 2 >= fromHtml.length;
   // Its length tells whether it was cut.
-  const words = (isTextComplete ? text : `${text}\n${fromHtml}`).trim().slice(0, MAX_SEARCH_CHARS);
+  const words = (isTextComplete ? text : `${text}\n${fromHtml}`).trimStart().slice(0, MAX_SEARCH_CHARS);
   const unspaced = unspacedWords(words);
   const inlineAttachments: AttachmentRef[] = [];
   const attachments: AttachmentRef[] = [];
