@@ -273,7 +273,7 @@ test('new mail out of sight is counted at the top of the list, and the open fold
     application.until(`(document.querySelector('.list-news')?.innerText.trim() ?? null) === ${quoted(text)}`);
   const scrollAway = () => application.evaluate(`void (${LIST}.scrollTop = 1000)`);
   const atTop = `${LIST}.scrollTop === 0 && document.activeElement === ${LIST}`;
-  const cursor = `document.getElementById(${LIST}.getAttribute('aria-activedescendant'))?.innerText`;
+  const isCursorFirst = `document.getElementById(${LIST}.getAttribute('aria-activedescendant'))?.ariaPosInSet === '1'`;
   // It points out the first row, or stays there.
   const clickOn = async (selector: string) => {
     await application.act({ do: 'click', selector });
@@ -292,7 +292,7 @@ test('new mail out of sight is counted at the top of the list, and the open fold
     await go();
     await application.until(atTop);
     await news(null);
-    await application.until(`${cursor}?.includes(${quoted(subject)})`);
+    await application.until(isCursorFirst);
   }
 });
 
