@@ -173,7 +173,7 @@ test('a long address breaks wherever it stands, and only a layout that is really
     ],
     ['A little wider', table(650), { isSmaller: true, scrolls: false }],
     ['Far wider', table(1400), { isSmaller: true, scrolls: true }],
-    ['Far wider to the left', table(1400, 'rtl'), { isSmaller: true, scrolls: true }],
+    ['Written from the right', table(1400, 'rtl'), { isSmaller: true, scrolls: true }],
   ];
   for (const [subject, html] of cases) {
     const head = `From: port@far.example\nSubject: ${subject}\nMIME-Version: 1.0\nContent-Type: text/html`;
