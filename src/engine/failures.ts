@@ -166,6 +166,9 @@ const inPlainWords = (words: string, table: typeof SERVER_WORDS) =>
 /** The same as `plainWords`, for calendar servers. */
 export const calendarServerWords = (words: string): string => inPlainWords(words, CALENDAR_SERVER_WORDS);
 
+/** The same for mail servers. */
+export const mailServerWords = (words: string): string => inPlainWords(words, MAIL_SERVER_WORDS);
+
 /** Whether it was written for a user, and is no code or bare cause. */
 export const isSentence = (words: string): boolean => /\s.*[.!?]$/s.test(words);
 
@@ -295,9 +298,7 @@ export function refusalLines(text: string): string[] {
 
 /** The same lines for a user. The kind of each refusal stays before its words. */
 export const plainRefusals = (text: string): string[] =>
-  refusalLines(withoutMarkers(text)).map((line) =>
-    line.replace(/(?<= — ).*$/s, (words) => inPlainWords(words, MAIL_SERVER_WORDS)),
-  );
+  refusalLines(withoutMarkers(text)).map((line) => line.replace(/(?<= — ).*$/s, mailServerWords));
 
 export interface ServerRefusal {
   server: MailServer;

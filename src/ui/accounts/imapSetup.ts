@@ -4,7 +4,7 @@
  */
 import type { AddAccountResult, ProbeLeg } from '../../../bridge/accounts.ts';
 import type { AccountConfig, AccountId } from '../../engine/accounts.ts';
-import { plainRefusals, withoutMarkers } from '../../engine/failures.ts';
+import { mailServerWords, plainRefusals, withoutMarkers } from '../../engine/failures.ts';
 import { failureText } from '../../shared/failureText.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { createStore } from '../createStore.ts';
@@ -216,7 +216,7 @@ export function createImapSetup(ports: ImapSetupPorts, form: AccountForm, edited
           : {
               kind: 'refused',
               by: 'test',
-              message: withoutMarkers(answer.error),
+              message: mailServerWords(answer.error),
               legs,
               questions: questionsOfTest(legs),
               mendIn: mendingFieldOfTest(legs),
