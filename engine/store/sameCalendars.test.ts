@@ -68,3 +68,15 @@ for (const { name, first, second } of [
     assert.equal(listed().length, 4);
   });
 }
+
+for (const { name, first, second } of [
+  { name: 'of two addresses with one beginning', first: 'dav/info%40quay.example', second: 'dav/info@pier.example' },
+  { name: 'that holds much more', first: 'dav/info', second: 'dav/info@pier.example' },
+]) {
+  test(`a meeting that lies in a new calendar too hides nothing of one ${name}`, () => {
+    const { put, listed } = openCalendars();
+    put('new', first, ['shared 1']);
+    put('old', second, ['shared 1', 'dentist 1', 'piano 1']);
+    assert.deepEqual(listed(), ['new: shared', 'old: dentist', 'old: piano', 'old: shared']);
+  });
+}

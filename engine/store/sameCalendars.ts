@@ -7,16 +7,23 @@ import type { Sql } from './statements.ts';
 const STALE_MS = 60 * 60_000;
 const COMPARED_EVENTS = 50;
 
-/**
- * The same for one calendar under whichever name its user has signed in. Some servers have one address for the calendars of all
- * their users, so that alone proves nothing.
- */
+/** Without what tells the names apart under which one user can sign in. */
 function likenessOf({ url }: KeptCalendar): string {
-  const { host, pathname, search } = new URL(url);
-  const segments = pathname.split('/').filter(Boolean);
-  const names = segments.map((segment) => decoded(segment).toLowerCase().split('@')[0]);
-  return [host, ...names, search].join('/');
+  const { host, search } = new URL(url);
+  return [host, ...segmentsOf(url).map((name) => name.split('@')[0]), search].join('/');
 }
+
+/** Whoever signs in as "ann" may be ann@home.example, but ann@work.example is somebody else there. */
+function mayBeSameUser(one: KeptCalendar, other: KeptCalendar): boolean {
+  const [names, others] = [segmentsOf(one.url), segmentsOf(other.url)];
+  return names.every((name, at) => name === others[at] || !name.includes('@') || !others[at]!.includes('@'));
+}
+
+const segmentsOf = (url: string): string[] =>
+  new URL(url).pathname
+    .split('/')
+    .filter(Boolean)
+    .map((segment) => decoded(segment).toLowerCase());
 
 function decoded(segment: string): string {
   try {
@@ -40,11 +47,12 @@ export function createSameCalendars(sql: Sql) {
     return common > 0 && common * 2 >= all;
   }
 
-  function areSame(one: KeptCalendar, other: KeptCalendar): boolean {
-    if (one.accountId === other.accountId) return false;
+  /** Some servers have one address for the calendars of all their users, so that alone proves nothing. */
+  function isCopy(one: KeptCalendar, other: KeptCalendar): boolean {
+    if (one.accountId === other.accountId || !mayBeSameUser(one, other)) return false;
     const names = [one, other].map(({ calendarId, accountId }) => `${calendarId} ${accountId}`);
     const pair = names.sort().join('\n');
-    if (!same.has(pair) && (isWithin(one, other) || isWithin(other, one))) same.add(pair);
+    if (!same.has(pair) && isWithin(one, other)) same.add(pair);
     return same.has(pair);
   }
 
@@ -66,7 +74,7 @@ export function createSameCalendars(sql: Sql) {
         Number(!one.isReadOnly && accountOf.get(one.accountId)?.account.write_enabled === true);
       const shown: KeptCalendar[] = [];
       for (const one of group.toSorted((a, b) => merit(b) - merit(a) || a.calendarId - b.calendarId)) {
-        if (shown.some((other) => areSame(other, one))) copies.add(one);
+        if (shown.some((other) => isCopy(one, other))) copies.add(one);
         else shown.push(one);
       }
     }
