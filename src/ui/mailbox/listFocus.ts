@@ -22,7 +22,8 @@ export function chooseList({ state, list, listed, enterList }: Mailbox, choose: 
   }
   flushSync(list.beginAnew);
   const openId = state.snapshot().open?.threadId;
-  if (listed.snapshot().shown.some(({ threadId }) => threadId === openId)) list.startAtTop();
+  // Who reads the first one is there already, and answers it at once.
+  if (listed.snapshot().shown.findIndex(({ threadId }) => threadId === openId) > 0) list.startAtTop();
   // Whoever has only looked for news writes on.
   const letterField = field?.closest('.letters') ? field : null;
   moveFocus(letterField);
