@@ -1,15 +1,15 @@
 /** Asks for a folder's name, or whether it is to go. What was typed stays until it was taken. */
-import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ExecuteTaskCommand } from '../../../../bridge/gates.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import { Banner } from '../../design/Banner.tsx';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
-import { TextField, useMarkedOnce } from '../../design/Field.tsx';
 import type { TaskOutcome } from '../../mailTasks.ts';
 import { toasts } from '../../toast/toasts.ts';
 import { nameFault, refusalText, type FolderNoun } from './folderFaults.ts';
 import type { UnifiedFolderItem } from './folderModel.ts';
+import { NameDialog } from './NameDialog.tsx';
 
 export type FolderQuestion = { accountId: AccountId; noun: FolderNoun } & (
   | { ask: 'create'; parent?: UnifiedFolderItem }
@@ -68,12 +68,8 @@ function NameFolder(props: FolderDialogProps) {
   const renamed = question.ask === 'create' ? undefined : question.folder;
   const parent = question.ask === 'create' ? question.parent : undefined;
   const { fault, setFault, isBusy, slowNote, run } = useFolderTask(props);
-  const [name, setName] = useState(renamed?.label ?? '');
-  const formId = useId();
-  const mark = useMarkedOnce();
 
-  const save = (event: FormEvent) => {
-    event.preventDefault();
+  const save = (name: string) => {
     const known = nameFault(name, noun);
     if (known) setFault(known);
     else if (renamed) void run({ op: 'rename_folder', key: renamed.sourceKey, new_name: name.trim() }, renamed.label);
@@ -81,33 +77,17 @@ function NameFolder(props: FolderDialogProps) {
   };
 
   return (
-    <Dialog
-      title={renamed ? `Rename ${noun}` : `New ${noun}`}
-      width="narrow"
+    <NameDialog
+      {...(renamed ? { title: `Rename ${noun}`, action: 'Rename' } : { title: `New ${noun}`, action: 'Create' })}
+      known={renamed?.label}
+      hint={parent && `Inside “${parent.label}”`}
+      fault={fault}
+      isBusy={isBusy}
+      onName={save}
       onClose={onClose}
-      actions={
-        <>
-          <Button onClick={onClose}>{isBusy ? 'Close' : 'Cancel'}</Button>
-          <Button type="submit" form={formId} look="primary" isBusy={isBusy}>
-            {renamed ? 'Rename' : 'Create'}
-          </Button>
-        </>
-      }
     >
-      <form id={formId} className="tavren-dialog-form" onSubmit={save}>
-        <TextField
-          onFocus={mark}
-          label="Name"
-          hint={parent && `Inside “${parent.label}”`}
-          error={fault}
-          value={name}
-          autoComplete="off"
-          spellCheck={false}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </form>
       {slowNote}
-    </Dialog>
+    </NameDialog>
   );
 }
 
