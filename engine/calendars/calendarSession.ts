@@ -1,4 +1,6 @@
 /** Keeps the calendars of one account in step with their server. */
+import { isDeepStrictEqual } from 'node:util';
+import type { EventOf } from '../../src/engine/events.ts';
 import type { ServerFailureKind } from '../../src/engine/failures.ts';
 import { classOf } from '../server/failures.ts';
 import { createSignal } from '../server/signal.ts';
@@ -46,8 +48,11 @@ export function createCalendarSession(
   let failures = 0;
   let failure: ServerFailure | undefined;
   let state: string | undefined;
+  /** Since the calendars were told to be in step. */
+  let hasChanged = true;
 
-  function tell(next: string, more: { error_class?: string; status?: number; next_retry_ms?: number } = {}): void {
+  type More = Pick<EventOf<'calendar_sync_status'>, 'error_class' | 'status' | 'next_retry_ms' | 'is_unchanged'>;
+  function tell(next: string, more: More = {}): void {
     if (stopped.aborted) return;
     state = next;
     const lastOkMs = store.accounts.get(accountId)?.lastOkMs;
@@ -78,6 +83,7 @@ export function createCalendarSession(
         return;
       }
       const [changed, gone] = [value.changed.filter(({ url }) => isTaken(url)), value.gone.filter(isTaken)];
+      hasChanged ||= changed.length + gone.length > 0;
       // The server tells the next part while this one is written down.
       const earlier = taking;
       taking = keeper.take(calendar, { changed, gone });
@@ -91,6 +97,7 @@ export function createCalendarSession(
     const marks = new Map(served.map(({ url, mark }) => [url, mark]));
     const before = store.calendarsOf(accountId);
     const calendars = store.saveCalendars(accountId, served);
+    hasChanged ||= !isDeepStrictEqual(before, calendars);
     if (before.some(({ url }) => !marks.has(url))) void keeper.tidy();
     let fault: ServerFailure | undefined;
     for (const calendar of calendars) {
@@ -140,7 +147,8 @@ export function createCalendarSession(
         failures = 0;
         failure = undefined;
         store.accounts.noteRead(accountId, now());
-        tell('ok');
+        tell('ok', hasChanged ? {} : { is_unchanged: true });
+        hasChanged = false;
       } catch (error) {
         waitMs = fail(error);
       }

@@ -255,10 +255,14 @@ test('what others change is asked for at once when somebody opens the calendar o
       await put(server, title, title);
       const read = engine.until(isOk);
       void act();
-      await read;
+      assert.ok(!('is_unchanged' in (await read)));
       assert.ok((await titles(engine)).includes(title));
       await engine.pass(21_000);
     }
+    const unchanged = engine.until(isOk);
+    openCalendar();
+    assert.partialDeepStrictEqual(await unchanged, { is_unchanged: true });
+    await engine.pass(21_000);
 
     door.requests.length = 0;
     for (let opening = 0; opening < 9; opening++) {

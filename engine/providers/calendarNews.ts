@@ -21,7 +21,7 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
     await inTurn(accountId, () => forgetProviderEvents(database, accountId));
   };
 
-  function tellCalendar(accountId: string, news: CapabilityState, isFirstReading: boolean): void {
+  function tellCalendar(accountId: string, news: CapabilityState, isFirstReading: boolean, hasChanged: boolean): void {
     if (news.state === 'not_connected') return;
     // Later ones are over in a moment.
     if (news.state === 'syncing' && !isFirstReading) return;
@@ -29,7 +29,8 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
     if (news.state === 'error' && !hasProviderEvents(database, accountId)) return;
     const isPassing = news.state === 'error' && PASSING.has(news.error_class);
     const trouble = isPassing ? { state: 'backoff', next_retry_ms: now() + RETRY_MS } : {};
-    emit({ event: 'calendar_sync_status', calendar_account_id: accountId, ...news, ...trouble });
+    const nothingNew = news.state === 'ok' && !hasChanged ? { is_unchanged: true as const } : {};
+    emit({ event: 'calendar_sync_status', calendar_account_id: accountId, ...news, ...trouble, ...nothingNew });
   }
 
   return {
@@ -47,10 +48,14 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
       const assertCurrent = () => {
         if (!isCurrent(session)) throw new ServerFailure('offline', 'offline: the account was stopped');
       };
+      let hasChanged = known.size === 0;
       const save: ReadingPorts['save'] = (events, stays) =>
         inTurn(account_id, async () => {
           assertCurrent();
-          for await (const _ of saveProviderEvents(database, account_id, events, stays)) assertCurrent();
+          for await (const isNews of saveProviderEvents(database, account_id, events, stays)) {
+            hasChanged ||= isNews;
+            assertCurrent();
+          }
         });
       const takeOver = async (onGranted: () => void) => {
         try {
@@ -65,7 +70,7 @@ export function calendarNews({ accounts, database, emit, now }: Engine, isCurren
       };
       await readCapability(takeOver, now, (news) => {
         if (!isCurrent(session)) return;
-        tellCalendar(account_id, news, known.size === 0);
+        tellCalendar(account_id, news, known.size === 0, hasChanged);
         emit({ event: 'provider_capability_status', account_id, capability: 'calendar', ...news });
       });
     },

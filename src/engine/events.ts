@@ -275,6 +275,8 @@ interface Pushes {
     /** The server's number for the error. */
     status?: number;
     next_retry_ms?: number;
+    /** The server was asked, and has nothing that is not here already. */
+    is_unchanged?: true;
   };
   /** By the main process: one was added, removed, or may be changed from now on, or no longer. */
   calendar_accounts_changed: object;

@@ -309,7 +309,9 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
   function hear(event: EngineEvent): void {
     const isForAccounts = event.event === 'calendar_accounts_changed';
     if (isForAccounts) void listAccounts();
-    const isNews = event.event === 'calendar_sync_status' && (event.state === 'ok' || lacksEngine(snapshot()));
+    const isNews =
+      event.event === 'calendar_sync_status' &&
+      ((event.state === 'ok' && !event.is_unchanged) || lacksEngine(snapshot()));
     if (!isForAccounts && !isNews) return;
     reread ??= setTimeout(takeNews, SYNC_REFETCH_COALESCE_MS);
   }
