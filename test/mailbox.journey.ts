@@ -279,10 +279,15 @@ test('new mail out of sight is counted at the top of the list, and the open fold
     await application.act({ do: 'click', selector });
     await application.press('k');
   };
+  // They mark the first row, also where the last row was clicked.
+  const byKeysAfterClick = async (...keys: string[]) => {
+    await application.act({ do: 'click', selector: `[role=option][aria-posinset="20"]` });
+    await application.press(...keys);
+  };
   const ways: [subject: string, go: () => Promise<unknown>][] = [
     ['Anchor', () => clickOn('.list-news')],
     ['Bell', () => clickOn('.folders .folder')],
-    ['Chain', () => application.press('g', 'i')],
+    ['Chain', () => byKeysAfterClick('g', 'i')],
     ['Davit', () => application.press('Ctrl+2')],
   ];
   for (const [subject, go] of ways) {

@@ -47,6 +47,7 @@ export const isSign = ({ key, ctrlKey, metaKey, target }: KeyboardEvent) =>
   key.length === 1 && !ctrlKey && !metaKey && !(key === ' ' && target instanceof HTMLButtonElement);
 /** The last step was a letter. In a field, the next one may be meant for the same word. */
 let isInWord = false;
+let isByKey = false;
 let lastStepMs = -Infinity;
 type TornWordListener = (isWriting: boolean) => void;
 const tornWords = new Set<TornWordListener>();
@@ -65,6 +66,7 @@ export function followSteps(page: Document): () => void {
     if (isStep) {
       steps++;
       lastStepMs = event.timeStamp;
+      isByKey = event.type !== 'pointerdown';
       isInWord = event.type === 'compositionupdate' || (event.type === 'keydown' && isSign(event as KeyboardEvent));
       notePlace(page, event);
     }
@@ -147,6 +149,9 @@ const isByUser = () => !isFollowing || steps === 0 || isHappening() || current =
 
 /** Whether the last thing that the user did was to type a word, so shortly ago. */
 export const hasJustWritten = (withinMs: number): boolean => isInWord && performance.now() - lastStepMs < withinMs;
+
+/** Whether the user's last step was a key. */
+export const isStepByKey = (): boolean => isByKey;
 
 /** Something comes by itself while somebody is in the middle of a word. Its blank would press the button that it finds. */
 export const isTypingOn = (): boolean => isInWord && !isByUser();

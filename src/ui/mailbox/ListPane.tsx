@@ -172,6 +172,7 @@ export function ListPane(props: ListPaneProps) {
           onPointAt={readAhead}
           onShownUpTo={setShownEnd}
           below={isMoreToCome && <GreyRows />}
+          isSearching={search.rows !== null && !search.isOver}
           ends={search.rows ? undefined : mail.ends}
           next={<ToOpenLetter {...mailbox} />}
           above={rows.length > 0 && <MailboxFailure {...facts} rows={stored} onRetry={mail.reload} />}

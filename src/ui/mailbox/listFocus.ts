@@ -2,7 +2,7 @@
 import { flushSync } from 'react-dom';
 import { commandKey } from '../../shared/commandKey.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
-import { moveFocus, placeBeforeMenu } from '../focus.ts';
+import { isStepByKey, moveFocus, placeBeforeMenu } from '../focus.ts';
 import type { ThreadRowVM } from '../message/viewModels.ts';
 import { listKeyOf, type Mailbox } from './mailbox.ts';
 import { leadsToWords } from './triage/mailActions.ts';
@@ -15,6 +15,8 @@ export const focusList = (): void => moveFocus(listOfPage());
 export function chooseList({ state, list, listed, enterList }: Mailbox, choose: () => void): void {
   const key = listKeyOf(state.snapshot());
   const field = placeBeforeMenu();
+  // The next key acts on the first row at once: it has to be marked.
+  if (isStepByKey()) list.useKeys();
   flushSync(choose);
   if (listKeyOf(state.snapshot()) !== key) {
     enterList();

@@ -64,6 +64,8 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   estimateRowHeight?: number;
   /** The keyboard stands on it: it may be opened next, unless a key that is held down only passes. */
   onPointAt?(threadId: string, isPassing: boolean): void;
+  /** Its first row may be another one in a moment. */
+  isSearching?: boolean;
   /** Where more rows follow than are here. */
   ends?: ListEnds | undefined;
   /** The row after the last one in view, or a few more; of a list from its end, counted from there. */
@@ -86,7 +88,7 @@ const TOLD_EVERY = 50;
 export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listFilter = 'all' } = props;
   const { isMarked = () => false, accountChipFor, isReadOnly, estimateRowHeight = 56 } = props;
-  const { onShownUpTo, ends, order, arrivals, waitingCount = 0 } = props;
+  const { onShownUpTo, ends, order, arrivals, waitingCount = 0, isSearching = false } = props;
   const isFromEnd = ends?.isFromEnd === true;
   const returns = useSyncExternalStore(list.subscribe, () => list.snapshot().returns);
   const listKey = `${props.listKey ?? label} ${returns}`;
@@ -113,7 +115,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   const end = Math.ceil(shownCount / TOLD_EVERY) * TOLD_EVERY;
   useEffect(() => onShownUpTo?.(end), [onShownUpTo, end]);
 
-  const { markedAt, cursorPlace } = useCursorPlace(list, rows, cursorId ?? activeId, listKey);
+  const { markedAt, cursorPlace } = useCursorPlace(list, rows, cursorId ?? activeId, listKey, isSearching);
   const returningId = useSyncExternalStore(list.subscribe, () => list.snapshot().returningId);
   useLayoutEffect(() => {
     const place = returningId === null ? -1 : rows.findIndex(({ threadId }) => threadId === returningId);
@@ -314,6 +316,7 @@ function useCursorPlace(
   rows: readonly ThreadRowVM[],
   seenId: string | null,
   listKey: string,
+  isSearching: boolean,
 ): { markedAt: number; cursorPlace(): number } {
   const shownKey = useRef(listKey);
   const shownRows = useRef(rows);
@@ -330,8 +333,8 @@ function useCursorPlace(
     const followerId = cursorId === null ? undefined : followerOfMoved(before, rows, cursorId);
     if (followerId !== undefined) list.goOnAt(followerId);
     // Whoever opened another list with the keyboard begins at its top, and is where the first key leads from then on.
-    if (cursorId === null && isByKeyboard && rows[0]) list.moveTo(rows[0].threadId, true);
-  }, [list, rows, listKey, markedAt]);
+    if (cursorId === null && isByKeyboard && rows[0] && !isSearching) list.moveTo(rows[0].threadId, true);
+  }, [list, rows, listKey, markedAt, isSearching]);
   return { markedAt, cursorPlace: () => (markedAt >= 0 ? markedAt : list.place()) };
 }
 

@@ -73,6 +73,9 @@ export function createThreadListState() {
       change({ cursorId: NO_ROW });
     },
     goOnAt: (followerId: string) => change({ followerId }),
+    useKeys(): void {
+      if (!snapshot().isByKeyboard) change({ isByKeyboard: true });
+    },
     usePointer(): void {
       if (snapshot().isByKeyboard) change({ isByKeyboard: false });
     },

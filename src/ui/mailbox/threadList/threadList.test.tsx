@@ -276,6 +276,22 @@ test('a key acts on what can be seen to be meant', () => {
   assert.deepEqual(calls, ['open a'], 'the first key moves the cursor away from the open one');
 });
 
+test('whoever searches by keys is led to the first row that was found, not to the first that was here already', () => {
+  const rows = Array.from('abcd', (id) => row(id));
+  const { press, calls, cursor, rerender } = show(rows);
+  press('j');
+  for (const [name, searched] of [
+    ['a row that was not found after all', rows.slice(2)],
+    ['one that others were found above', rows],
+  ] as const) {
+    rerender(rows.slice(1, 3), { listKey: name, isSearching: true });
+    press('e');
+    rerender(rows.slice(1, 3), { listKey: `${name} again`, isSearching: true });
+    rerender(searched, { listKey: `${name} again`, isSearching: false });
+    assert.deepEqual([calls, cursor()], [[], `About ${searched[0]!.threadId}`], name);
+  }
+});
+
 test('a row that was scrolled away comes back into view before a key acts on it, unless it is open', () => {
   const rows = Array.from({ length: 100 }, (_, index) => row(`r${index}`));
   const { press, calls, listbox, rerender } = show(rows);
