@@ -129,6 +129,15 @@ test('after sleep, what has just begun is told at once, and what began long ago 
   assert.deepEqual(reminded, ['just now', 'next']);
 });
 
+test('a clock that was ahead, and is put right, holds back no reminder', async () => {
+  vi.setSystemTime(NOON + 120 * MINUTE_MS);
+  const { reminded } = start([eventAt('crane', 15)]);
+  await pass(2);
+  vi.setSystemTime(NOON);
+  await pass(7);
+  assert.deepEqual(reminded, ['crane']);
+});
+
 test('a session that ended by itself takes no reminder along, and a sign-out does', async () => {
   const { startTime, endTime } = { startTime: after(120), endTime: after(150) };
   const event = { eventId: 'crane', account: 'ann@x.example', title: 'crane', provider: 'google', startTime, endTime };

@@ -124,6 +124,8 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
 
   async function look(): Promise<void> {
     const nowMs = now();
+    // Times of a clock that was ahead, and has been put right.
+    if (nowMs < lastReadMs) lastLookMs = lastReadMs = lastCloudReadMs = lastAskedMs = 0;
     const minutes = lead.snapshot();
     const isDue = shown.size > 0 || (minutes > 0 && nowMs - lastReadMs >= READ_EVERY_MS);
     if (!isDue || isReading) return;
