@@ -2,7 +2,7 @@
  * Where the mail of all mailboxes in scope lies: system folders, views, saved searches, each mailbox alone, and the
  * folders that users made. One listener on the list serves all rows, so that hundreds of them cost nothing.
  */
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type MouseEvent } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore, type DragEvent, type MouseEvent } from 'react';
 import type { ExecuteTaskCommand } from '../../../../bridge/gates.ts';
 import type { AccountId } from '../../../engine/accounts.ts';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
@@ -206,6 +206,7 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
     if (folder) props.onDropThread(threadId, folder);
   }
 
+  const holdOver = (event: DragEvent<HTMLElement>) => drops.hold(event, (line) => toggle(keyOfLine(line)));
   return (
     <>
       {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the rows are buttons */}
@@ -216,7 +217,9 @@ export function MailboxSidebar(props: MailboxSidebarProps) {
         onContextMenu={handleContextMenu}
         onFocus={(event) => followFocus(event.target)}
         onKeyDown={(event) => handleRowKey(event, (row) => toggle(keyOfLine(row)))}
-        onDragOver={(event) => drops.hold(event, (line) => toggle(keyOfLine(line)))}
+        // A quick hand enters a row and lets go there, without another move over it.
+        onDragEnter={holdOver}
+        onDragOver={holdOver}
         onDragLeave={drops.leave}
         onDrop={(event) => drops.drop(event, dropOn)}
       >

@@ -236,12 +236,16 @@ test('folders take conversations, unless their mailbox can only be read', () => 
   const { calls } = showSidebar({ a: ['INBOX', 'Mine'], b: ['INBOX', 'Theirs'] }, { isReadOnly: (id) => id === 'b' });
   const drop = (name: string, type: string) => {
     const dataTransfer = { types: [type], getData: () => 't1', dropEffect: '' };
-    const isTaken = !fireEvent.dragOver(row(name), { dataTransfer });
+    // Some drags end with their first event on the row, and each event has to take them.
+    const taken = [fireEvent.dragEnter, fireEvent.dragOver].map((drag) => !drag(row(name), { dataTransfer }));
     fireEvent.drop(row(name), { dataTransfer });
-    return isTaken;
+    return taken.join();
   };
   const thread = 'application/x-tavren-thread';
-  assert.deepEqual([drop('Mine', thread), drop('Theirs', thread), drop('Mine', 'Files')], [true, false, false]);
+  assert.deepEqual(
+    [drop('Mine', thread), drop('Theirs', thread), drop('Mine', 'Files')],
+    ['true,true', 'false,false', 'false,false'],
+  );
   assert.deepEqual(calls, ['t1 on a::Mine']);
 });
 

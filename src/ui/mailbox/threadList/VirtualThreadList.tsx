@@ -45,7 +45,7 @@ export interface VirtualThreadListProps extends Omit<ListHeadProps, 'label'> {
   /** Learns which rows are in view. */
   arrivals?: Pick<Arrivals, 'look'>;
   /** Unread conversations that wait for their place. */
-  waitingCount?: number;
+  waiting?: readonly ThreadRowVM[];
   activeId: string | null;
   /** Tells one list from another: each begins at its top, with nothing selected, and does so each time it is chosen. */
   listKey?: string;
@@ -88,7 +88,7 @@ const TOLD_EVERY = 50;
 export function VirtualThreadList(props: VirtualThreadListProps) {
   const { list, rows, activeId, label = 'All mail', listFilter = 'all' } = props;
   const { isMarked = () => false, accountChipFor, isReadOnly, estimateRowHeight = 56 } = props;
-  const { onShownUpTo, ends, order, arrivals, waitingCount = 0, isSearching = false } = props;
+  const { onShownUpTo, ends, order, arrivals, waiting, isSearching = false } = props;
   const isFromEnd = ends?.isFromEnd === true;
   const returns = useSyncExternalStore(list.subscribe, () => list.snapshot().returns);
   const listKey = `${props.listKey ?? label} ${returns}`;
@@ -154,7 +154,7 @@ export function VirtualThreadList(props: VirtualThreadListProps) {
   useLayoutEffect(() => {
     // From its end a list has nothing of what is new.
     const inView = rowsInView(virtualizer, estimateRowHeight);
-    arrivals?.look(rows, listKey, isFromEnd ? { ...inView, first: 0 } : inView, waitingCount);
+    arrivals?.look(rows, listKey, isFromEnd ? { ...inView, first: 0 } : inView, waiting);
   });
   const latest = useRef(props);
   useEffect(() => {

@@ -12,8 +12,8 @@ const rowsOf = (names: string) =>
 
 test('what is new above the rows in view counts until it has been in view, is read, or the list is at its top', () => {
   const arrivals = createArrivals();
-  const countAt = (rows: readonly ThreadRowVM[], first: number, listKey = 'inbox', waitingCount = 0) => {
-    arrivals.look(rows, listKey, { first, last: first + 1 }, waitingCount);
+  const countAt = (rows: readonly ThreadRowVM[], first: number, listKey = 'inbox', waiting = '') => {
+    arrivals.look(rows, listKey, { first, last: first + 1 }, waiting ? rowsOf(waiting) : []);
     return arrivals.count.snapshot();
   };
   const first = rowsOf('a b C d e f');
@@ -32,7 +32,14 @@ test('what is new above the rows in view counts until it has been in view, is re
   const counts: number[] = [];
   arrivals.count.subscribe(() => counts.push(arrivals.count.snapshot()));
   countAt(rowsOf('p q r'), 0, 'archive');
-  countAt(rowsOf('p q r'), 2, 'archive', 2);
+  countAt(rowsOf('p q r'), 2, 'archive', 'm n');
   countAt(rowsOf('m n p q r'), 4, 'archive');
   assert.deepEqual(counts, [0, 2], 'what waited stays new');
+});
+
+test('the old mail that a first sync fetches is not new', () => {
+  const arrivals = createArrivals();
+  arrivals.look(rowsOf('a7 b5'), 'inbox', { first: 0, last: 0 });
+  arrivals.look(rowsOf('f8 a7 c6 b5'), 'inbox', { first: 3, last: 3 }, rowsOf('d9 e4'));
+  assert.equal(arrivals.count.snapshot(), 2);
 });

@@ -20,11 +20,21 @@ export function createArrivals() {
   const met = new Map<string, string>();
   let shown = { rows: [] as Rows, listKey: '', first: 0, last: -1 };
   let aboveCount = 0;
+  /** Of when the newest was that the list began with. What a first sync still fetches is older, and no news. */
+  let sinceIso: string | undefined;
+  const isNews = ({ iso }: ThreadRowVM) => sinceIso === undefined || iso >= sinceIso;
 
   function countAbove(rows: Rows, listKey: string, { first, last }: RowsInView): number {
     const before = shown;
     shown = { rows, listKey, first, last };
-    if (listKey !== before.listKey) met.clear();
+    if (listKey !== before.listKey) {
+      met.clear();
+      sinceIso = undefined;
+    }
+    sinceIso ??= rows
+      .map(({ iso }) => iso)
+      .toSorted()
+      .at(-1);
     const isChanged = rows !== before.rows || listKey !== before.listKey;
     if (!isChanged && first === before.first && last === before.last) return aboveCount;
     const meet = ({ threadId, iso }: ThreadRowVM) => void met.set(threadId, iso);
@@ -33,16 +43,16 @@ export function createArrivals() {
     // At the top, nothing is out of sight that is new.
     (first === 0 ? rows : rows.slice(first, last + 1)).forEach(meet);
     if (!isChanged && aboveCount === 0) return 0;
-    const isNew = ({ threadId, iso, unread }: ThreadRowVM) => unread && met.get(threadId) !== iso;
+    const isNew = (row: ThreadRowVM) => row.unread && met.get(row.threadId) !== row.iso && isNews(row);
     return rows.slice(0, first).filter(isNew).length;
   }
 
   return {
     count,
     /** In one go, so that what waited and comes above now is new only once. */
-    look(rows: Rows, listKey: string, inView: RowsInView, waitingCount: number): void {
+    look(rows: Rows, listKey: string, inView: RowsInView, waiting: Rows = []): void {
       aboveCount = countAbove(rows, listKey, inView);
-      count.set(aboveCount + waitingCount);
+      count.set(aboveCount + waiting.filter(isNews).length);
     },
   };
 }

@@ -13,6 +13,8 @@ const POINTER_RESTS_MS = 5000;
 /** Keys find their row by themselves. Only who counts the steps to one needs it where it was. */
 const KEYS_REST_MS = 1500;
 
+const NONE: Rows = [];
+
 export interface UserWishes {
   /** On their way back because the user wants them there. */
   takenBack: ReadonlySet<string>;
@@ -114,7 +116,7 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
   };
 }
 
-/** `waitingCount` unread conversations wait for their place. */
+/** `waiting` has the unread conversations that have no place yet. */
 export function useHeldOrder(rows: Rows, listKey: string, { takenBack, hidden }: UserWishes) {
   const [order] = useState(createHeldOrder);
   const turn = useSyncExternalStore(order.turns.subscribe, order.turns.snapshot);
@@ -124,10 +126,10 @@ export function useHeldOrder(rows: Rows, listKey: string, { takenBack, hidden }:
     () => order.take(rows, shownKey, { takenBack, hidden }),
     [order, rows, shownKey, takenBack, hidden],
   );
-  const waitingCount = useMemo(() => {
-    if (held === rows) return 0;
+  const waiting = useMemo(() => {
+    if (held === rows) return NONE;
     const places = new Set(held.map(({ threadId }) => threadId));
-    return rows.filter(({ threadId, unread }) => unread && !places.has(threadId)).length;
+    return rows.filter(({ threadId, unread }) => unread && !places.has(threadId));
   }, [held, rows]);
-  return { order, rows: held, waitingCount };
+  return { order, rows: held, waiting };
 }

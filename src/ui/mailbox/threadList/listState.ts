@@ -14,6 +14,8 @@ export interface ThreadListState {
   selectedBefore: ReadonlySet<string> | null;
   /** Where a range begins. */
   anchorId: string | null;
+  /** What was selected before the range, which takes none of it away. */
+  besideRange: ReadonlySet<string>;
   /** Its row is on its way back into the list, and takes the cursor unless that is moved before. */
   returningId: string | null;
   /** All that came back, or will, by the same step. */
@@ -42,6 +44,7 @@ export function createThreadListState() {
     asks: null,
     selectedBefore: null,
     anchorId: null,
+    besideRange: NOTHING,
     returningId: null,
     takenBack: NOTHING,
     followerId: null,
@@ -50,7 +53,7 @@ export function createThreadListState() {
   });
   let place = 0;
   const change = (part: Partial<ThreadListState>) => {
-    const next = { ...snapshot(), ...(part.selected && { selectedBefore: null }), ...part };
+    const next = { ...snapshot(), ...(part.selected && { selectedBefore: null, besideRange: NOTHING }), ...part };
     set(next.selected.size === 0 ? { ...next, asks: null } : next);
   };
   return {
@@ -81,15 +84,15 @@ export function createThreadListState() {
     },
     toggleId(threadId: string): void {
       const selected = toggleId(snapshot().selected, threadId);
-      change({ selected, anchorId: selected.size > 0 ? threadId : null });
+      change({ selected, besideRange: selected, anchorId: selected.size > 0 ? threadId : null });
     },
     /** From the anchor, or the cursor, to the given row. */
     selectRange(rowIds: readonly string[], threadId: string): void {
-      const { anchorId, cursorId } = snapshot();
+      const { anchorId, cursorId, besideRange } = snapshot();
       const from = rowIds.indexOf(anchorId ?? cursorId ?? threadId);
       const to = rowIds.indexOf(threadId);
       const range = selectRange(rowIds, from < 0 ? to : from, to);
-      change({ selected: new Set(range), anchorId: anchorId ?? cursorId ?? threadId });
+      change({ selected: besideRange.union(new Set(range)), besideRange, anchorId: anchorId ?? cursorId ?? threadId });
     },
     selectAll: (rowIds: readonly string[]) => change({ selected: new Set(rowIds) }),
     /** About what is selected. */
@@ -99,8 +102,9 @@ export function createThreadListState() {
       change({ selected: new Set(rowIds), asks, selectedBefore: snapshot().selectedBefore ?? snapshot().selected }),
     /** The question is left without an answer. */
     stopAsking(): void {
-      const { selected, selectedBefore } = snapshot();
-      change({ asks: null, selected: selectedBefore ?? selected });
+      const { selected: asked, selectedBefore } = snapshot();
+      const selected = selectedBefore ?? asked;
+      change({ asks: null, selected, besideRange: selected });
     },
     clearSelection: () => change({ selected: NOTHING, anchorId: null }),
     /** For another list. */

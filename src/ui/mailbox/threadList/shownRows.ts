@@ -27,7 +27,7 @@ export function useShownRows({ triage, list, listed }: Mailbox, { listKey, mail,
   const returns = useSyncExternalStore(list.subscribe, () => list.snapshot().returns);
   const heldKey = [listKey, returns, prefs.sort, prefs.filter, mail.ends?.isFromEnd === true].join();
   const wishes = { takenBack, hidden: changes.hidden };
-  const { order, rows: stored, waitingCount } = useHeldOrder(found ?? mail.rows, heldKey, wishes);
+  const { order, rows: stored, waiting } = useHeldOrder(found ?? mail.rows, heldKey, wishes);
   const [arrivals] = useState(createArrivals);
   const newCount = useSyncExternalStore(arrivals.count.subscribe, arrivals.count.snapshot);
   const rows = useMemo(
@@ -54,7 +54,7 @@ export function useShownRows({ triage, list, listed }: Mailbox, { listKey, mail,
     stored,
     order,
     arrivals,
-    waitingCount,
+    waiting,
     /** Unread conversations that came out of sight. None is new among what was looked for. */
     newCount: found ? 0 : newCount,
   };

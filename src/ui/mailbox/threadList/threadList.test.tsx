@@ -363,6 +363,24 @@ test('what is selected is changed together, in the order of the list', () => {
   assert.equal(selected(), 'bcd');
 });
 
+test('a range leaves selected what was selected before it, and can become shorter again', () => {
+  const list = createThreadListState();
+  const rowIds = Array.from('abcdef');
+  const selected = () => [...list.snapshot().selected].toSorted().join('');
+  for (const threadId of ['a', 'c']) list.toggleId(threadId);
+  for (const [threadId, expected] of [
+    ['f', 'acdef'],
+    ['d', 'acd'],
+  ] as const) {
+    list.selectRange(rowIds, threadId);
+    assert.equal(selected(), expected);
+  }
+  list.clearSelection();
+  list.moveTo('e', false);
+  list.selectRange(rowIds, 'f');
+  assert.equal(selected(), 'ef');
+});
+
 test('what was taken out of the selection again begins no range', () => {
   const list = createThreadListState();
   const rowIds = Array.from('abcde');
