@@ -88,12 +88,18 @@ function placeOf(address: unknown): string {
   return url ? url.origin + url.pathname.replace(/\/+$/, '') + url.search : String(address);
 }
 
+/** Many servers know "ann" and "ann@one.example" for the same. */
+function isSameLogin(one: string, other: string): boolean {
+  const [first, second] = [one.toLowerCase(), other.toLowerCase()];
+  return first === second || first.split('@')[0] === second || first === second.split('@')[0];
+}
+
 /**
- * Whoever adds a calendar again mends it, mostly with a new password. Another calendar under the same address is another
- * account, with a number in its id and, unless it was given a name, in that too.
+ * Whoever adds a calendar again mends it, mostly with a new password. Another calendar under the same address, or another
+ * login there, is another account, with a number in its id and, unless it was given a name, in that too.
  */
 function identify(
-  { provider, email }: { provider: CalendarProvider; email: string },
+  { provider, email, login }: { provider: CalendarProvider; email: string; login: string },
   url: string,
   stored: readonly StoredCalendarAccount[],
 ): { accountId: AccountId; usualName: string | null } {
@@ -102,8 +108,11 @@ function identify(
   const own = new Map(stored.map((record) => [record.account.account_id, placeOf(urlOfConfig(record))]));
   let free = 1;
   while (own.has(idOf(free))) free++;
-  const same = [...own].find(([id, place]) => (id === first || id.startsWith(`${first}:`)) && place === placeOf(url));
-  if (same) return { accountId: same[0], usualName: null };
+  const same = stored.find(({ account: { account_id: id }, credential }) => {
+    const isOwn = id === first || id.startsWith(`${first}:`);
+    return isOwn && own.get(id) === placeOf(url) && (login === '' || isSameLogin(login, credential.username));
+  });
+  if (same) return { accountId: same.account.account_id, usualName: null };
   return { accountId: idOf(free), usualName: free === 1 ? null : `${email} (${free})` };
 }
 
@@ -122,7 +131,7 @@ export function createCalendarAddAccountHandler({ portOf, nextId, store, inTurn 
     const port = portOf();
     if (!port) return NO_ENGINE;
 
-    const { accountId, usualName } = identify({ provider, email }, url, store.list());
+    const { accountId, usualName } = identify({ provider, email, login }, url, store.list());
     return inTurn(accountId, async () => {
       const previous = store.get(accountId);
       // Many servers know people by the part before the "@", which the engine tries next.

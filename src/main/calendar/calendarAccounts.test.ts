@@ -140,8 +140,11 @@ test('several calendars under one address are accounts of their own, which can b
   assert.deepEqual(await add('https://dav.example/work'), [ANN, null]);
   const home = [`${ANN}:2`, 'ann@one.example (2)'];
   assert.deepEqual(await add('https://dav.example/home'), home);
+  const team = [`${ANN}:3`, 'ann@one.example (3)'];
+  for (let time = 0; time < 2; time++) assert.deepEqual(await add('https://team@dav.example/work'), team);
+  assert.deepEqual(await add('https://ann@dav.example/work'), [ANN, null]);
   assert.deepEqual(await add('https://dav.example/work'), [ANN, null]);
-  await set.call(CALENDAR_IPC.removeAccount, { accountId: ANN });
+  for (const accountId of [ANN, `${ANN}:3`]) await set.call(CALENDAR_IPC.removeAccount, { accountId });
   assert.deepEqual(await add('https://dav.example/home/'), home);
   assert.deepEqual((await replayed(set)).length, 1);
   assert.deepEqual(
