@@ -39,11 +39,12 @@ export function useNavigation(hub: UseAccounts, firstRun: FirstRun) {
     peek.close();
   };
   const toMailByKey = () => {
-    // From the middle of a letter it leads to the list, to look something up; from elsewhere to where the mail was left.
-    const isInLetter = document.activeElement?.closest('.letters') != null;
+    // From the middle of a letter it leads to the list, to look something up, and so it does from a notice; from elsewhere to
+    // where the mail was left.
+    const isBesideMail = document.activeElement?.closest('.letters, .tavren-toasts') != null;
     const isCovered = !showsMail || peek.snapshot() !== null || settingsPlace.snapshot() !== null;
     flushSync(toMail);
-    if (isInLetter || document.activeElement === document.body) focusList();
+    if (isBesideMail || document.activeElement === document.body) focusList();
     // Who is there already begins at the top of the list.
     else if (!isCovered && !isWriting()) chooseList(mailboxOfPage(), () => {});
   };

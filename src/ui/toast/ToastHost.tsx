@@ -1,7 +1,7 @@
 /** Draws the window's toasts; mounted once in each window. */
-import { useCallback, useEffect, useRef, useState, type FocusEvent, type RefCallback } from 'react';
+import { useCallback, useEffect, useRef, useState, type FocusEvent, type KeyboardEvent, type RefCallback } from 'react';
 import { Button, IconButton } from '../design/Button.tsx';
-import { leaveFocus } from '../focus.ts';
+import { leaveFocus, moveFocus } from '../focus.ts';
 import { placesAround } from '../useFocusTrap.ts';
 import { toasts, useToasts, type Toast } from './toasts.ts';
 
@@ -11,15 +11,21 @@ export function ToastHost() {
   const remember = ({ currentTarget, relatedTarget: from }: FocusEvent) => {
     if (from && !currentTarget.contains(from)) returnPlacesRef.current = placesAround(from);
   };
+  const returnPlace = useCallback(() => returnPlacesRef.current.findLast(({ isConnected }) => isConnected), []);
   /** The toast that has the keyboard gives it back as it goes. */
   const watchLeaving = useCallback(
     (toast: HTMLElement) => () => {
-      if (!toast.contains(document.activeElement)) return;
-      const place = returnPlacesRef.current.findLast(({ isConnected }) => isConnected);
-      leaveFocus(toast, place, { preventScroll: true });
+      if (toast.contains(document.activeElement)) leaveFocus(toast, returnPlace(), { preventScroll: true });
     },
-    [],
+    [returnPlace],
   );
+  /** Some stay until somebody has dealt with them, and no key of the mail works there. */
+  const goBack = (event: KeyboardEvent) => {
+    const place = event.key === 'Escape' && returnPlace();
+    if (!place) return;
+    event.preventDefault();
+    moveFocus(place, { preventScroll: true });
+  };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its buttons have the focus
     <div
@@ -29,6 +35,7 @@ export function ToastHost() {
       aria-live="polite"
       data-in-passing="always"
       onFocus={remember}
+      onKeyDown={goBack}
     >
       {shown.map((toast) => (
         <ToastView key={toast.id} toast={toast} ref={watchLeaving} />

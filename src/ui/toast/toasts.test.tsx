@@ -64,7 +64,11 @@ test('undoes once by its button, counts down, and leaves a dismissed toast undon
   act(() => void vi.advanceTimersByTime(1500));
   assert.equal(button.textContent, 'Undo · 4s');
   const { id } = toasts.snapshot()[0]!;
-  act(() => [list, button].forEach((each) => each.focus()));
+  const reachByKeys = () => act(() => [list, button].forEach((each) => each.focus()));
+  reachByKeys();
+  fireEvent.keyDown(button, { key: 'Escape' });
+  assert.equal(document.activeElement, list);
+  reachByKeys();
   fireEvent.click(button);
   assert.equal(document.activeElement, list);
   toasts.undo(id);

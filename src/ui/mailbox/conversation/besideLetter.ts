@@ -4,6 +4,12 @@
  */
 import { useLayoutEffect, useRef, type RefObject } from 'react';
 
+/** From here on the composer's styles give both their part. */
+const ROOM_FOR_BOTH_PX = 1033;
+
+export const hasRoomBesideLetter = (): boolean =>
+  (document.querySelector('.letters')?.clientWidth ?? 0) >= ROOM_FOR_BOTH_PX;
+
 /** The composer's styles go by the mark that this sets. */
 export function useRoomBesideLetter(paneRef: RefObject<HTMLElement | null>, isCovered: boolean): void {
   /** Where the mail was scrolled to before the letter came, and where to with it. */
