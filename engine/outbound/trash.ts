@@ -5,7 +5,7 @@
  */
 import { PARTLY_EMPTIED } from '../../src/engine/failures.ts';
 import { areGoogleLabels } from '../../src/engine/mail.ts';
-import { deleteMessages, purge, search, toSequenceSet } from '../server/mailboxCommands.ts';
+import { deleteMessages, orShowAgain, purge, search, toSequenceSet } from '../server/mailboxCommands.ts';
 import { openMailbox } from '../server/imapClient.ts';
 import type { ServerCopy } from '../store/types.ts';
 import { type AccountSession, type Engine, ServerFailure } from '../types.ts';
@@ -94,7 +94,7 @@ export function createTrash({ engine: { store, database, publish }, wasMoved, ab
           if (copies.length === 0) return;
           const uids = copies.map(({ uid }) => uid);
           const present = await search(client, { uid: toSequenceSet(uids) });
-          if (present.length > 0) await deleteMessages(client, present);
+          if (present.length > 0) await orShowAgain(client, present, () => deleteMessages(client, present));
           publish(store.removeCopies({ accountId, path }, uids));
           deleted.push(...copies.filter(({ uid }) => present.includes(uid)).map(({ messageId }) => messageId));
         }, path);

@@ -270,6 +270,26 @@ test('an emptied Trash says that a message could not come into it yet, which the
   }
 });
 
+test('what Google refuses to remove from an emptied Trash goes on showing there', async () => {
+  const relay = await startCommandRelay(server);
+  try {
+    await deliver('bill');
+    await start(relay.port);
+    await run('bill', (id) => move(id, 'trash', 'inbox'));
+    await until('it is binned there', () => onServer('bill').join() === '[Gmail]/Trash');
+    const refusal = '[CANNOT] Not now (Failure)';
+    relay.decide = (command) => (/EXPUNGE/.test(command) ? { refusal } : undefined);
+    const emptied = await engine.ask({ command: 'execute_task', account_id: accountId, task: { op: 'empty_trash' } });
+    assert.equal((emptied as EventOf<'task_result'>).ok, false);
+    for (let round = 0; round < 3; round++) await look();
+    assert.deepEqual(await listed(), ['bill: trash']);
+    await start();
+    await untilListed('bill: trash');
+  } finally {
+    await relay.close();
+  }
+});
+
 test('at Google an emptied Trash loses what was seen in it, wherever its move stands, and nothing that came later', async () => {
   const relay = await startCommandRelay(server);
   try {

@@ -91,6 +91,16 @@ export async function deleteMessages(client: ImapFlow, uids: number[]): Promise<
   await ask(client, () => client.messageDelete(toSequenceSet(uids), BY_UID));
 }
 
+/** Some servers mark messages as deleted and then refuse to remove them. The mark alone would hide what still lies there. */
+export async function orShowAgain(client: ImapFlow, uids: number[], deletion: () => Promise<unknown>): Promise<void> {
+  try {
+    await deletion();
+  } catch (error) {
+    if (client.usable && uids.length > 0) await removeFlags(client, uids, DELETED).catch(() => {});
+    throw error;
+  }
+}
+
 /**
  * Deletes these messages of the open mailbox for good, with what anyone has marked as deleted there: that shows nowhere any
  * more, and only takes room. Answers which are gone, and whether that was all.
@@ -108,7 +118,8 @@ export async function purge(client: ImapFlow, uids: number[]): Promise<{ gone: S
     else ranges.push([uid, uid]);
   });
   const set = ranges.map(([first, last]) => `${first}:${last}`).join();
-  if (set) await ask(client, () => client.messageDelete(set, BY_UID));
+  const shown = uids.filter((uid) => gone.has(uid) && !marked.includes(uid));
+  if (set) await orShowAgain(client, shown, () => ask(client, () => client.messageDelete(set, BY_UID)));
   return { gone, isEmpty: gone.size === present.length };
 }
 
