@@ -47,6 +47,7 @@ function createRig({ answers, ...deps }: Partial<AutoUpdateDeps> & { answers: An
   const timers: { run: () => void; ms: number }[] = [];
   let feed = '';
   let restarts = 0;
+  let pause: Promise<void> | undefined;
   const updater: UpdaterPort = {
     channel: 'latest',
     configPath: undefined,
@@ -75,6 +76,9 @@ function createRig({ answers, ...deps }: Partial<AutoUpdateDeps> & { answers: An
         boxes.push([message, detail].filter(Boolean).join(' | '));
         return { response: cancelId, checkboxChecked: false };
       },
+      async untilPause() {
+        await pause;
+      },
     },
     userDataDir,
     feedUrl: PRIMARY,
@@ -94,6 +98,12 @@ function createRig({ answers, ...deps }: Partial<AutoUpdateDeps> & { answers: An
     timers,
     userDataDir,
     restarts: () => restarts,
+    /** Somebody types until the answer is called. */
+    type(): () => void {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      pause = promise;
+      return resolve;
+    },
     /** Lets the next scheduled check run to its end. */
     async tick(): Promise<void> {
       timers.shift()!.run();
@@ -246,6 +256,7 @@ test.each([
         if (changed) said.push(`${changed.message} | ${changed.detail}`);
         return { response: changed ? changed.buttons.indexOf('Try again') : 0, checkboxChecked: false };
       },
+      untilPause: async () => {},
     },
   });
   await rig.controller.checkNow();
@@ -255,11 +266,34 @@ test.each([
   assert.deepEqual([said[0], said[2]], ['Downloading 0.7.1', 'Downloading 0.7.1']);
 });
 
-test('who has closed the box about a download is told when it fails', async () => {
+test('the open box about a download goes on to say that it is ready, and restarts', async () => {
+  const said: string[] = [];
+  const rig = createRig({
+    answers: [announce()],
+    dialog: {
+      async showMessageBox({ title, next }) {
+        const ready = (await next)!;
+        said.push(title!, ready.title!);
+        return { response: ready.buttons.indexOf('Restart & Update'), checkboxChecked: false };
+      },
+      untilPause: async () => {},
+    },
+  });
+  await rig.controller.checkNow();
+  rig.emit('update-downloaded', { version: '0.7.1' });
+  while (rig.restarts() === 0) await soon();
+  assert.deepEqual([said, rig.prompts], [['Update found', 'Update ready'], []]);
+});
+
+test('who has closed the box about a download is told when it fails, and not while they type', async () => {
   const rig = createRig({ answers: [announce(), refuse] });
   await rig.controller.checkNow();
   await soon();
+  const pause = rig.type();
   rig.emit('error', new Error('the disk is full'));
+  for (let turns = 0; turns < 10; turns++) await soon();
+  assert.equal(rig.boxes.length, 1);
+  pause();
   while (rig.boxes.length < 2) await soon();
   assert.match(rig.boxes[0]!, DOWNLOADING);
   assert.match(rig.boxes[1]!, /^0\.7\.1 could not be downloaded/);

@@ -2,7 +2,8 @@
  * Decides when to look for updates, at which of the two origins, what is noted of it and what the user hears. Whoever
  * asks gets one dialog; checks that nobody asked for are silent until they have failed three times in a row.
  */
-import type { Dialogs, MessageBoxOptions } from '../../runtime/desktop.ts';
+import { askAtPause, type PatientDialogs } from '../../runtime/askAtPause.ts';
+import type { MessageBoxOptions, MessageBoxResult } from '../../runtime/desktop.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { SYSTEM_TIMERS, type TimerScheduler } from '../pace/timers.ts';
 import {
@@ -12,7 +13,15 @@ import {
   type LastUpdateCheck,
 } from './lastUpdateCheck.ts';
 import { applyRuntimeAppUpdateConfig, DEFAULT_UPDATE_CHANNEL, isValidChannel } from './updateConfig.ts';
-import { checkFailedBox, downloadFailedBox, downloadingBox, isTryWanted, upToDateBox } from './updateDialogs.ts';
+import {
+  checkFailedBox,
+  downloadFailedBox,
+  downloadingBox,
+  isRestartWanted,
+  isTryWanted,
+  restartBox,
+  upToDateBox,
+} from './updateDialogs.ts';
 import { hostOf, resolveSecondaryUpdateFeedUrl } from './updateOrigins.ts';
 import type { UpdateInfoLike, UpdaterPort } from './updaterPort.ts';
 
@@ -26,7 +35,7 @@ export interface AutoUpdateDeps {
   /** Hears what became of each check: why it failed, or nothing. */
   noteOutcome?(failure?: string): void;
   scheduler?: TimerScheduler;
-  dialog: Pick<Dialogs, 'showMessageBox'>;
+  dialog: PatientDialogs;
   userDataDir: string | undefined;
   feedUrl: string;
   /** Without one that of this build; null stands for none. */
@@ -84,7 +93,8 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
   let downloaded: UpdateInfoLike | undefined;
   const offered = new Set<string>();
   const asking = new Set<string>();
-  let openBox: { change(to: MessageBoxOptions): void } | undefined;
+  /** Tells that a download runs, and what becomes of that as long as it is open. */
+  let downloadBox: { change(to: MessageBoxOptions): Promise<MessageBoxResult> } | undefined;
   let timer: unknown;
   let isStarted = false;
   let wired: Promise<unknown> | undefined;
@@ -236,11 +246,17 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     }
     check.hasShownDialog = true;
     if (awaited === undefined) {
-      return show(checkFailedBox(failure, check.failover ? [deps.feedUrl, secondaryUrl!] : [deps.feedUrl]));
+      return tell(checkFailedBox(failure, check.failover ? [deps.feedUrl, secondaryUrl!] : [deps.feedUrl]));
     }
     const box = downloadFailedBox(awaited, failure);
-    if (openBox) openBox.change(box);
-    else show(box);
+    (downloadBox?.change(box) ?? show(box))
+      .then(async (answer) => {
+        if (!isTryWanted(answer)) return;
+        // What has just failed may not have come to its end.
+        await running;
+        await runCheck(true);
+      })
+      .catch(logUnshown);
   }
 
   /** The one dialog of a check that somebody asked for, if it has not failed before their eyes. */
@@ -250,34 +266,33 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     else if (downloaded) offerRestart(downloaded);
     else if (availableVersion) {
       check.awaited = availableVersion;
-      show(downloadingBox(availableVersion));
-    } else if (check.outcome) show(upToDateBox(appVersion));
+      tellDownload(availableVersion);
+    } else if (check.outcome) tell(upToDateBox(appVersion));
   }
 
-  function show(box: MessageBoxOptions): void {
+  /** Whoever has not just asked may be typing. */
+  const show = (box: MessageBoxOptions): Promise<MessageBoxResult> =>
+    check.isManual ? deps.dialog.showMessageBox(box) : askAtPause(deps.dialog, box);
+
+  const tell = (box: MessageBoxOptions): void => void show(box).catch(logUnshown);
+
+  const logUnshown = (error: unknown): void =>
+    log(`[auto-update] a dialog could not be shown: ${failureText(error, 'unknown error')}`);
+
+  function tellDownload(version: string): void {
     const { promise: next, resolve } = Promise.withResolvers<MessageBoxOptions>();
-    let shown = box;
+    const answered = show({ ...downloadingBox(version), next });
     const own = {
-      change(to: MessageBoxOptions): void {
-        shown = to;
+      change(to: MessageBoxOptions) {
+        downloadBox = undefined;
         resolve(to);
+        return answered;
       },
     };
-    openBox = own;
-    deps.dialog
-      .showMessageBox({ ...box, next })
-      .finally(() => {
-        if (openBox === own) openBox = undefined;
-      })
-      .then(async (answer) => {
-        if (!isTryWanted(shown, answer)) return;
-        // What has just failed may not have come to its end.
-        await running;
-        await runCheck(true);
-      })
-      .catch((error: unknown) => {
-        log(`[auto-update] a dialog could not be shown: ${failureText(error, 'unknown error')}`);
-      });
+    downloadBox = own;
+    answered.catch(logUnshown).finally(() => {
+      if (downloadBox === own) downloadBox = undefined;
+    });
   }
 
   function offerRestart(info: UpdateInfoLike): void {
@@ -285,8 +300,8 @@ export function createAutoUpdateController(deps: AutoUpdateDeps): AutoUpdateCont
     if (offered.has(version) || asking.has(version)) return;
     offered.add(version);
     asking.add(version);
-    deps
-      .promptRestart(info)
+    const answered = downloadBox?.change(restartBox(info)).then(isRestartWanted);
+    (answered ?? deps.promptRestart(info))
       .then((isWanted) => isWanted && updater.quitAndInstall())
       // Unasked, it is installed at the next quit.
       .catch(() => {})

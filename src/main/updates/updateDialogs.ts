@@ -5,7 +5,7 @@ import { hostOf } from './updateOrigins.ts';
 import type { UpdateInfoLike } from './updaterPort.ts';
 
 const RESTART = 1;
-const TRY_AGAIN = 'Try again';
+const TRY_AGAIN = 0;
 const KEEP_WORKING = 'Restart now to apply it, or keep working — it installs automatically next time you quit.';
 
 export const formatUpdateCheckFailedMessage = (failure: string): string => `Update check failed: ${failure}`;
@@ -45,7 +45,7 @@ export const downloadFailedBox = (version: string, failure: string): MessageBoxO
   title: 'Update found',
   message: `${version} could not be downloaded`,
   detail: failure,
-  buttons: [TRY_AGAIN, 'Close'],
+  buttons: ['Try again', 'Close'],
   defaultId: 0,
   cancelId: 1,
 });
@@ -62,5 +62,4 @@ export const restartBox = ({ version, releaseNotes }: UpdateInfoLike): MessageBo
 
 export const isRestartWanted = ({ response }: { response: number }): boolean => response === RESTART;
 
-export const isTryWanted = ({ buttons }: MessageBoxOptions, { response }: { response: number }): boolean =>
-  buttons[response] === TRY_AGAIN;
+export const isTryWanted = ({ response }: { response: number }): boolean => response === TRY_AGAIN;

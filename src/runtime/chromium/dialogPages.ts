@@ -7,6 +7,7 @@ import type { ScreenPlace } from './shellWorld.ts';
 
 export interface MessageBoxView {
   type: 'none' | 'info' | 'question' | 'warning' | 'error';
+  title: string;
   message: string;
   detail: string;
   /** In the order in which they are shown; each answers with its own number. */
@@ -226,6 +227,7 @@ export function prepareDialog(
 export function drawMessageBox(view: MessageBoxView) {
   const { tell, make, icon, heightFor, isDeaf, beginDrawing, commandKey } = __tavrenDialogTools;
   const signal = beginDrawing();
+  if (view.title) document.title = view.title;
   const main = make('main');
   if (view.type !== 'none') {
     const SHAPES = {

@@ -157,6 +157,7 @@ function messageView(options: MessageBoxOptions, platform: NodeJS.Platform): Mes
   if (platform !== 'win32') buttons.reverse();
   return {
     type: options.type,
+    title: options.title ?? '',
     message: options.message,
     detail: options.detail ?? '',
     buttons,
@@ -466,6 +467,7 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           });
           const draw = async (shown: MessageBoxOptions) => {
             ({ buttons } = shown);
+            cancelAnswer.response = shown.cancelId;
             const view = messageView(shown, ports.platform);
             await dialog.fit((await dialog.draw(callSource(drawMessageBox, view))) as number);
           };
