@@ -1,9 +1,10 @@
 /** The copy of a signature that the provider keeps for one sender address. */
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { AccountSummary } from '../../accountsHub/accountRecord.ts';
 import { accountsHub } from '../../accountsHub/accountsHub.ts';
 import { Button } from '../../design/Button.tsx';
 import { FeedbackLine } from '../../design/FeedbackLine.tsx';
+import { toasts } from '../../toast/toasts.ts';
 import { MailboxGate } from '../capabilityGate/MailboxGate.tsx';
 import { askMailbox } from '../capabilityGate/mailboxQuestions.ts';
 import {
@@ -55,6 +56,11 @@ type SignatureCopyProps = Omit<ServerSignatureProps, 'target'> & { identity: Ser
 function SignatureCopy({ account, identity, savedHtml, hasUnsavedChanges }: SignatureCopyProps) {
   const [push, setPush] = useState<Push>();
   const { address, signatureRef } = identity;
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => void (isOpen.current = false);
+  }, []);
 
   const start = async () => {
     const sent = savedHtml;
@@ -67,6 +73,9 @@ function SignatureCopy({ account, identity, savedHtml, hasUnsavedChanges }: Sign
     const refusal = answer.ok ? null : answer.error;
     if (refusal === null) await accountsHub.refreshAccounts();
     setPush({ ...started, isRunning: false, refusal });
+    // Whoever has left the section meanwhile hears of it too.
+    if (refusal === null || isOpen.current) return;
+    toasts.danger(`The signature of ${address} was not copied to its provider: ${refusal}`, { durationMs: 15_000 });
   };
 
   return (
