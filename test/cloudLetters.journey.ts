@@ -89,3 +89,35 @@ test('a letter over which the program dies says that it may have arrived, and se
   await application.until('tavren.live.outboxList().then((items) => items.length === 0)');
   assert.equal(sent('Tides').length, 1);
 });
+
+test('a letter that waits for an unlinked mailbox says so, and leaves once the same address is linked again', async () => {
+  const outbox = `document.querySelector('[aria-label^="Outbox"]').click()`;
+  const listed = (isListed: boolean) =>
+    application.until(`tavren.accounts.list().then(({ accounts }) => (accounts.length > 0) === ${isListed})`);
+  providers.cloud.faults[SEND] = { status: 429, retryAfter: '600' };
+  await application.writeLetter('Moorings');
+  await application.send();
+  await application.untilShown('Saved to your Outbox');
+  await application.press('Escape');
+  providers.cloud.faults[SEND] = 'none';
+  await providers.cloud.mailboxes.unlink(mailbox.id);
+  await application.quit();
+  await open();
+  await listed(false);
+  await application.evaluate(outbox);
+  await application.goTo('Retry');
+  await application.press('Enter');
+  await application.untilShown('Link the same address again to send it');
+
+  mailbox = await providers.cloud.mailboxes.link(ANN, 'google', 'alice@gmail.com');
+  mailbox.rights.send = true;
+  await listed(true);
+  await application.goTo('Retry');
+  await application.press('Enter');
+  await application.untilAsked(/Send this queued message now\?/);
+  await application.act({ do: 'answerDialog', button: 'Send' });
+  await application.until('tavren.live.outboxList().then((items) => items.length === 0)');
+  assert.equal(sent('Moorings').length, 1);
+  const { drafts } = await application.evaluate<{ drafts: unknown[] }>('tavren.compose.keptDrafts()');
+  assert.deepEqual(drafts, []);
+});

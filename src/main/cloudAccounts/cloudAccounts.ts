@@ -459,6 +459,8 @@ export function createCloudAccounts(ports: CloudAccountsPorts) {
     /** Whether it is linked and listed here. Nobody asks the cloud for anything of another one. */
     isOwned: (accountId: AccountId): boolean => rowOf(accountId) !== undefined,
     addressOf: (accountId: AccountId): string | undefined => rowOf(accountId)?.email,
+    mailboxAt: (address: string): AccountId | undefined =>
+      shown().find(({ email }) => email.toLowerCase() === address.toLowerCase())?.account_id,
     /** Whether its mail is read from the store of this computer, where all of it has been once. */
     isServedHere(accountId: AccountId): boolean {
       const entry = railMap.get(accountId);

@@ -18,7 +18,7 @@ import { type AccountId, isPlatformShapedAccountId } from '../../engine/accounts
 import { draftLockKey } from '../../shared/sending/draftIds.ts';
 import { headOf } from '../../shared/sending/headerReader.ts';
 import { retryAfterSeconds } from '../../shared/sending/outboxCounts.ts';
-import { DOUBTS, keptReason, SIGNED_OUT, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
+import { DOUBTS, keptReason, NOT_LINKED, SIGNED_OUT, type SendOutcome } from '../../shared/sending/sendOutcome.ts';
 import type { Channels } from '../channels/channels.ts';
 import { trimmedText } from '../channels/schemas.ts';
 import { eraseSendBarrierHeld } from '../letters/eraseSendBarrier.ts';
@@ -56,6 +56,11 @@ export interface OutboxPorts extends CloudReader {
   isInTrash(accountId: AccountId, messageIdHeader: string): boolean;
   /** Why nothing of this mailbox can leave through the cloud at this moment, as "no_jwt": its letters wait. */
   cloudObstacle(accountId: AccountId): string | undefined;
+  /** Of a mailbox that is linked in the cloud, and the one that is linked there under this address. */
+  cloudAddressOf(accountId: AccountId): string | undefined;
+  cloudMailboxAt(address: string): AccountId | undefined;
+  /** The mailbox goes on under another id, and what was written there with it. */
+  moveDrafts(from: AccountId, to: AccountId): void;
   /** Puts the files of a message in the place of their marks; null when one is not there. */
   fillStagedFiles(rfc822: string): Promise<unknown>;
   /** Takes away what is kept of a letter that was written here. */
@@ -106,7 +111,10 @@ export function createOutbox(ports: OutboxPorts) {
 
   const marksOf = (accountId: AccountId, draftId: string) => ({
     version: latest.get(draftLockKey(accountId, draftId)),
-    ...(isPlatformShapedAccountId(accountId) && { owner: ports.cloudOwner() }),
+    ...(isPlatformShapedAccountId(accountId) && {
+      owner: ports.cloudOwner(),
+      address: ports.cloudAddressOf(accountId),
+    }),
   });
   /** The letters of whoever is not signed in to Tavren now: of these windows hear that they wait, and change nothing. */
   function idsOfOthers(): Set<unknown> {
@@ -162,6 +170,16 @@ export function createOutbox(ports: OutboxPorts) {
     const refused = letters.refusalOf('keep', String(accountId), String(draftId));
     if (refused) return { items: list(), refused };
     return store.enqueue(letter, marksOf(String(accountId), String(draftId)));
+  }
+
+  /** A mailbox that was unlinked in the cloud has another id once the same person has linked it again. */
+  function followMailbox({ id, accountId, owner, address }: Omit<OutboxRow, 'letter'>): AccountId {
+    const isSamePerson = owner !== undefined && owner === ports.cloudOwner();
+    const present = isSamePerson && address ? ports.cloudMailboxAt(address) : undefined;
+    if (!present || ports.cloudObstacle(accountId) !== NOT_LINKED) return accountId;
+    store.move(id, present);
+    ports.moveDrafts(accountId, present);
+    return present;
   }
 
   /** Also a page that still has its old words can't have them sent without a new question. */
@@ -246,15 +264,19 @@ export function createOutbox(ports: OutboxPorts) {
         if (item?.rail !== rail) return { ok: false, reason: 'not_in_outbox' };
         if (item.isOutdated) return { ok: false, reason: DRAFT_CHANGED };
         // Nobody is asked about what could not be sent afterwards.
-        const obstacle = rail === 'platform' ? ports.cloudObstacle(item.accountId) : undefined;
+        const accountId = rail === 'platform' ? followMailbox(item) : item.accountId;
+        const obstacle = rail === 'platform' ? ports.cloudObstacle(accountId) : undefined;
         if (obstacle) return { ok: false, reason: obstacle };
-        const { accountId, draftId, fromIdentity, rfc822 } = item;
+        const { draftId, fromIdentity, rfc822 } = item;
         const [, header] = /^Message-ID: *(.*?)\r?$/im.exec(headOf(rfc822)) ?? [];
         if (header && ports.isInTrash(accountId, header)) {
           outdate(item.id);
           return { ok: false, reason: DRAFT_CHANGED };
         }
-        const letter = rail === 'native' ? { accountId, draftId, fromIdentity, rfc822 } : { send: cloudLetterOf(item) };
+        const letter =
+          rail === 'native'
+            ? { accountId, draftId, fromIdentity, rfc822 }
+            : { send: cloudLetterOf({ ...item, accountId }) };
         return { ok: true, request: { ...fields, ...letter } };
       } catch (error) {
         if (error instanceof LetterLostError) return { ok: false, reason: 'text_lost' };

@@ -33,6 +33,8 @@ export interface OutboxRow extends OutboxItem {
   version?: number;
   /** Who was signed in to Tavren, for a mailbox in the cloud. */
   owner?: string;
+  /** Of that mailbox: whoever links it again gets it under another id. */
+  address?: string;
 }
 
 const STAGED_FILES = /tavren-staged-file:([0-9a-f]{64})/g;
@@ -79,6 +81,7 @@ const record = z.object({
   isOutdated: z.literal(true).optional(),
   version: z.number().optional().catch(undefined),
   owner: z.string().optional().catch(undefined),
+  address: z.string().optional().catch(undefined),
 });
 
 export const errorTextOf = (words = ''): string => words.slice(0, MAX_ERROR_LEN).trim();
@@ -91,7 +94,7 @@ export function sanitizeItem(
 ): { ok: true; row: OutboxRow } | { ok: false; reason: OutboxRefusal } {
   const { data, error: problem } = record.safeParse(raw);
   if (!data) return refuse(problem.issues.some(({ code }) => code === 'too_big') ? 'too_large' : 'incomplete');
-  const { attachments: files, error, letter, isOutdated, version, owner, ...fields } = data;
+  const { attachments: files, error, letter, isOutdated, version, owner, address, ...fields } = data;
   const { attachments, excluded } = parsePlatformSendAttachmentsDetailed(files);
   if (excluded.length > 0) return refuse('attachments');
   const isAddressed = data.to.length + data.cc.length + data.bcc.length > 0;
@@ -112,6 +115,7 @@ export function sanitizeItem(
       ...(isOutdated && { isOutdated }),
       ...(version !== undefined && { version }),
       ...(owner && { owner }),
+      ...(address && { address }),
     },
   };
 }

@@ -15,6 +15,7 @@ import {
   type UpdateOutboxStatusInput,
 } from '../../../bridge/outbox.ts';
 import { isOneOf } from '../../../bridge/values.ts';
+import type { AccountId } from '../../engine/accounts.ts';
 import { trimmedText } from '../channels/schemas.ts';
 import { eraseSendBarrierHeld, EraseSendRefusedError } from '../letters/eraseSendBarrier.ts';
 import type { SealedFolder } from '../secrets/sealedFolder.ts';
@@ -59,7 +60,7 @@ const idOf = (value: unknown) => trimmedText.parse(value);
 
 function shown(rows: readonly OutboxRow[]): OutboxItem[] {
   const items = rows.map((row) => {
-    const { letter: _, isOutdated: _isOutdated, version: _version, owner: _owner, ...item } = row;
+    const { letter: _, isOutdated: _isOutdated, version: _version, owner: _owner, address: _address, ...item } = row;
     return { ...item, ...NO_TEXT };
   });
   return items.sort((a, b) => b.createdAt - a.createdAt);
@@ -104,7 +105,7 @@ export class OutboxStore {
   }
 
   /** With the letter's text. */
-  get(id: unknown): (OutboxItem & Pick<OutboxRow, 'isOutdated'>) | null {
+  get(id: unknown): Omit<OutboxRow, 'letter'> | null {
     const wanted = idOf(id);
     const row = wanted ? this.readRows().find((one) => one.id === wanted) : undefined;
     return row ? this.#withText(row) : null;
@@ -112,7 +113,7 @@ export class OutboxStore {
 
   enqueue(
     input: LetterFields,
-    { version, owner }: Pick<OutboxRow, 'owner' | 'version'> = {},
+    { version, owner, address }: Pick<OutboxRow, 'address' | 'owner' | 'version'> = {},
     status: OutboxStatus = 'queued',
   ): OutboxEnqueueResult {
     refuseDuringErase();
@@ -123,7 +124,7 @@ export class OutboxStore {
     const isKept = status === 'queued' && prior?.status === 'queued' && !prior.isOutdated;
     const wait = isKept ? { error: prior.error, nextAttemptAt: prior.nextAttemptAt } : { nextAttemptAt: 0 };
     // Its writer may have signed out while it was sent.
-    const marks = { version, owner: prior?.owner ?? owner };
+    const marks = { version, owner: prior?.owner ?? owner, address: prior?.address ?? address };
     const fresh = { status, createdAt: this.#now(), attempts: 0, ...wait, ...marks };
     const candidate = sanitizeItem({ ...input, id: idOf(input.id) || newId(), ...fresh }, this.#now());
     if (!candidate.ok) return refuse(candidate.reason);
@@ -168,6 +169,14 @@ export class OutboxStore {
     const queue = rows.with(index, changed);
     this.#write(queue, quarantined);
     return shown(queue);
+  }
+
+  /** Its mailbox goes on under another id. */
+  move(id: string, accountId: AccountId): void {
+    refuseDuringErase();
+    const { rows, quarantined } = this.read();
+    const queue = rows.map((row) => (row.id === id ? { ...row, accountId } : row));
+    this.#write(queue, quarantined);
   }
 
   /** It stays to be seen, and is never sent as it is. */

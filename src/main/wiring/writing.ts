@@ -82,6 +82,11 @@ export function wireWriting(app: Mail) {
         return app.cloudAccounts.isOwned(accountId) ? undefined : NOT_LINKED;
       return app.cloud.isSignedOut() ? 'no_jwt' : AWAITS_SESSION;
     },
+    cloudAddressOf: app.cloudAccounts.addressOf,
+    cloudMailboxAt: app.cloudAccounts.mailboxAt,
+    moveDrafts(from, to) {
+      drafts.moveAccount(from, to).catch(() => console.warn('[tavren-mail][drafts] drafts stay with a former mailbox'));
+    },
     ...cloudReader,
     forgetDraft: (draftId) => void drafts.forget(draftId),
     dropConsent: (id) => app.ledger.dropHeldForOperation(id),

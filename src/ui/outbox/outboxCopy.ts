@@ -1,6 +1,7 @@
 /** What each waiting letter says of itself: what held it up, and what happens next. Nothing is promised that is not planned. */
 import { DRAFT_TOUCHED, isOutdated, type OutboxItem, type OutboxStatus } from '../../../bridge/outbox.ts';
 import { formatRetryIn } from '../../shared/sending/outboxCounts.ts';
+import { NOT_LINKED } from '../../shared/sending/sendOutcome.ts';
 import { reasonHint, STANDINGS, waitingHint } from '../../shared/sending/sendWords.ts';
 import type { PlateName } from '../graphics/names.ts';
 import { remainingWaitMs } from './replayer.ts';
@@ -29,6 +30,8 @@ export const OUTBOX_STATUS_PLATE: Record<OutboxStatus, PlateName> = {
 export function outboxHint(item: OutboxItem, now: number, isAutomatic: boolean): string {
   const { status, rail, error, isWithheld } = item;
   if (isWithheld) return 'Only its writer can go on with it, after signing in to Tavren.';
+  if (rail === 'platform' && error === NOT_LINKED)
+    return 'Its mailbox isn’t linked with Tavren any more. Link the same address again to send it, or discard it to have it back as a draft.';
   switch (status) {
     case 'queued': {
       if (!error) return '';
