@@ -223,7 +223,9 @@ test('the next week is planned by keyboard, and no view keeps out who can’t se
   await application.goTo('Next');
   await application.press('Enter');
   const period = `document.querySelector('.calendar-period').innerText`;
-  const nextWeek = await application.evaluate(period);
+  const nextWeek = await application.evaluate<string>(period);
+  // The user's system is British, whatever languages its browser brings.
+  assert.match(nextWeek, /^\d/);
   for (const title of ['Crane', 'Choir', 'Regatta']) {
     await application.press('n');
     await application.untilFocusOn('Event title');

@@ -349,7 +349,11 @@ export function createPage(id: string, ports: PagePorts) {
             addStartScript(own, callSource(receiveObject, createCodec)),
           ]),
     ];
-    if (ports.platform === 'linux') own.tell('Page.setInterceptFileChooserDialog', { enabled: true });
+    if (ports.platform === 'linux') {
+      own.tell('Page.setInterceptFileChooserDialog', { enabled: true });
+      // Many systems have their browser without its languages. It would write and read the days of a calendar as in America.
+      own.tell('Emulation.setLocaleOverride', { locale: new Intl.DateTimeFormat().resolvedOptions().locale });
+    }
     own.tell('Runtime.runIfWaitingForDebugger');
     return Promise.all(enabled);
   }

@@ -121,7 +121,7 @@ export function OnboardingWizard(props: OnboardingWizardProps) {
   };
 
   const body = {
-    welcome: <WelcomeStep onAddMailbox={addMailbox} />,
+    welcome: <WelcomeStep hasMailbox={hasMailbox} onAddMailbox={addMailbox} />,
     connect: <ConnectStep hasMailbox={hasMailbox} onAddMailbox={addMailbox} />,
     tavren: <TavrenStep ref={stepRef} />,
     ai: <ClaudeStep ref={stepRef} />,

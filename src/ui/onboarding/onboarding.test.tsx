@@ -55,6 +55,13 @@ test('set-up that can’t be saved as finished stays open, tells no path, and en
   assert.deepEqual([patches, completed], [[{ onboardingCompleted: true }], 1]);
 });
 
+test('whoever adds a mailbox at the greeting reads there that it is connected, and is not asked for it again', () => {
+  installTestBridge({ [IPC.accountsList]: () => ({ accounts: [] }), [IPC.settingsGetAll]: () => SETTINGS_DEFAULTS });
+  openWizard({ accountCount: 1 });
+  assert.match(screen.getByRole('status').textContent, /^Mailbox connected/);
+  assert.equal(screen.queryByRole('button', { name: 'Add a mailbox' }), null);
+});
+
 test('a sign-off that was written is saved by going on, which waits for that', async () => {
   const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
   const saved: unknown[] = [];

@@ -13,7 +13,19 @@ import { TavrenAccount } from '../tavrenSession/TavrenAccount.tsx';
 import { useTavrenSession } from '../tavrenSession/tavrenSession.ts';
 import type { StepHandle } from './steps.ts';
 
-export function WelcomeStep({ onAddMailbox }: { onAddMailbox(): void }) {
+interface MailboxStep {
+  hasMailbox: boolean;
+  onAddMailbox(): void;
+}
+
+const MailboxConnected = () => (
+  <p className="tavren-wizard-status" role="status">
+    <TavrenIcon name="status-success" />
+    Mailbox connected. You&apos;re ready to continue.
+  </p>
+);
+
+export function WelcomeStep({ hasMailbox, onAddMailbox }: MailboxStep) {
   const device = deviceNoun();
   return (
     <>
@@ -26,12 +38,12 @@ export function WelcomeStep({ onAddMailbox }: { onAddMailbox(): void }) {
           account. Sign in to Tavren later if you want AI drafting, briefs, or cross-device sync.
         </span>
       </p>
-      <EmptyMailboxCta onAddMailbox={onAddMailbox} />
+      {hasMailbox ? <MailboxConnected /> : <EmptyMailboxCta onAddMailbox={onAddMailbox} />}
     </>
   );
 }
 
-export function ConnectStep({ hasMailbox, onAddMailbox }: { hasMailbox: boolean; onAddMailbox(): void }) {
+export function ConnectStep({ hasMailbox, onAddMailbox }: MailboxStep) {
   return (
     <>
       <p className="tavren-wizard-lead">
@@ -39,10 +51,7 @@ export function ConnectStep({ hasMailbox, onAddMailbox }: { hasMailbox: boolean;
         is a later, optional step.
       </p>
       {hasMailbox ? (
-        <p className="tavren-wizard-status" role="status">
-          <TavrenIcon name="status-success" />
-          Mailbox connected. You&apos;re ready to continue.
-        </p>
+        <MailboxConnected />
       ) : (
         <Button look="primary" onClick={onAddMailbox}>
           Connect an email account

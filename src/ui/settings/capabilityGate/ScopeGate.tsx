@@ -28,7 +28,12 @@ export function ScopeGate({ state, capabilityLabel, onGrant, onRetry, children }
     case 'needs_oauth_grant':
       return <PermissionRequest capabilityLabel={capabilityLabel} {...(onGrant && { onGrant })} />;
     case 'unsupported':
-      return <GateNote title="Not available for this mailbox" detail={state.detail} />;
+      return (
+        <GateNote
+          title="Not available for this mailbox"
+          detail={`Tavren Mail can’t manage ${capabilityLabel} at this provider. Its website may.`}
+        />
+      );
     case 'unknown_account':
       return <GateNote title="This mailbox isn’t looked after on this device, so this can’t be changed from here." />;
     case 'account_offline':

@@ -53,6 +53,7 @@ test('controls appear only where they work, and a button only where it does some
   assert.deepEqual(show({ kind: 'unknown', detail: '' }), [false]);
   assert.deepEqual(show({ kind: 'unsupported', detail: UNSUPPORTED }, { onGrant, onRetry }), [false]);
   assert.ok(screen.getByText('Not available for this mailbox'));
+  assert.ok(screen.getByText('Tavren Mail can’t manage mail rules at this provider. Its website may.'));
   assert.deepEqual(show({ kind: 'needs_oauth_grant' }), [false]);
   assert.deepEqual(show({ kind: 'needs_consent_flag' }, { onGrant, onRetry }), [
     false,
