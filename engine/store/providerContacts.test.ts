@@ -67,6 +67,9 @@ for (const { name, typed, given, kept } of cases) {
     for (let time = 0; time < 2; time++) assert.deepEqual(await read(given), shown);
     // What the provider no longer has stays for the sake of the user's own words.
     assert.deepEqual(await read(), name === 'nothing' ? undefined : shown);
+    // One that was deleted there by mistake comes back, and is followed again.
+    const back = { ...given, org: 'Pier' };
+    assert.equal((await read(back))?.org, 'Pier');
   });
 }
 

@@ -71,7 +71,7 @@ function take(sql: Sql, accountId: string, id: string, given: ProviderContact): 
     return saveContact(sql, { ...contact, ...place }, says) === undefined;
   };
   if (!known) return put(says);
-  if (known.is_deleted || known.source === 'user') return false;
+  if (known.is_deleted) return false;
   const own = wordsOf({ ...JSON.parse(known.details_json), display_name: known.display_name });
   const original = originalOf(known);
   const earlier = original ?? unknownChanges(own);
