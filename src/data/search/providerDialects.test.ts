@@ -6,6 +6,7 @@ const cases: [dialect: ProviderSearchDialect, text: string, providerQuery: strin
   ['gmail', 'from:a OR from:b subject:q cc:ada@x.example', 'cc:ada@x.example subject:q (from:a OR from:b)', ''],
   ['gmail', 'is:unread', 'is:unread', ''],
   ['gmail', 'x -from:"Pat Q"', 'x -from:"Pat Q"', ''],
+  ['gmail', '"OR" x -"from:ada" "-in:inbox" filename:pdf', '"OR" x -"from:ada" "-in:inbox" filename:pdf', ''],
   [
     'gmail',
     'since:2026-02-01 -is:starred -has:attachment -"old news" 12" subject:"a b"',

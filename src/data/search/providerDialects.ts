@@ -2,7 +2,7 @@
  * Puts a search into the words of the mail provider's own, and names what the provider cannot be asked: whoever sends
  * the search filters the answer by that.
  */
-import { parseSearchQuery, type SearchAtom, type SearchQuery } from './searchQuery.ts';
+import { parseSearchQuery, tokenToAtomOrOr, type SearchAtom, type SearchQuery } from './searchQuery.ts';
 
 export type ProviderSearchDialect = 'gmail' | 'graph' | 'imap';
 
@@ -74,8 +74,14 @@ function translation(parts: string[], localOnlyOperators: Iterable<LocalOnlyOper
   return { providerQuery, localOnlyOperators: [...localOnlyOperators], skipServer: providerQuery === '' };
 }
 
-export function quoteIfNeeded(value: string): string {
-  return value === '' || /[\s"]/.test(value) ? `"${value.replaceAll('"', String.raw`\"`)}"` : value;
+const quote = (value: string) => `"${value.replaceAll('"', String.raw`\"`)}"`;
+
+export const quoteIfNeeded = (value: string): string => (value === '' || /[\s"]/.test(value) ? quote(value) : value);
+
+/** What is looked for as a text although it reads like an operator stood in quotes. */
+function meansMore(text: string): boolean {
+  const read = tokenToAtomOrOr({ text, negated: false, isPhrase: false });
+  return text.startsWith('-') || read === undefined || read === 'OR' || read.kind !== 'text';
 }
 
 function formatAtomGmail(atom: SearchAtom): string {
@@ -91,7 +97,7 @@ function formatAtomGmail(atom: SearchAtom): string {
     case 'before':
       return `before:${atom.value}`;
     case 'text':
-      return (atom.negated ? '-' : '') + quoteIfNeeded(atom.text);
+      return (atom.negated ? '-' : '') + (meansMore(atom.text) ? quote(atom.text) : quoteIfNeeded(atom.text));
     default:
       return `${atom.kind}:${quoteIfNeeded(atom.value)}`;
   }
