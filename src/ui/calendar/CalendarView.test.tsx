@@ -135,6 +135,7 @@ test('the agenda has as many events as fit, also once the window is larger', asy
   open({
     events: Array.from({ length: 90 }, (_, index) => testEvent(`Meeting ${index}`, { start: at(23), end: at(23, 30) })),
   });
+  fireEvent.click(screen.getByRole('tab', { name: 'Agenda' }));
   const shown = async () => (await screen.findAllByText(/^Meeting/)).length;
   assert.ok((await shown()) < 90);
   window.innerHeight = largePx;

@@ -2,6 +2,7 @@
 import { addressOf } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { onSignInChange } from '../tavrenSession/tavrenSession.ts';
+import type { CalendarGridMode } from './calendarModel.ts';
 import { createCalendarStore, type CalendarStore } from './calendarStore.ts';
 import { createPeriodShelf } from './periodShelf.ts';
 
@@ -11,7 +12,10 @@ const ahead = 'requestIdleCallback' in window && {
   shelf: createPeriodShelf(),
 };
 
+/** Whoever plans by the week finds the week each time. */
+const opening: { mode: CalendarGridMode } = { mode: 'agenda' };
+
 export function storeOfPage(): CalendarStore {
   const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
-  return createCalendarStore({ ...live, ...calendar, ...ahead, addressOf, onSignInChange });
+  return createCalendarStore({ ...live, ...calendar, ...ahead, opening, addressOf, onSignInChange });
 }

@@ -74,6 +74,16 @@ test('it opens with what is ahead from today on, and each step reads its own day
   ]);
 });
 
+test('whoever chose the week finds this week when the calendar is opened again, and no day that was looked at in between', async () => {
+  const opening: CalendarPorts['opening'] = { mode: 'agenda' };
+  const { store, close } = open([], { opening });
+  store.setMode('week');
+  store.step(1);
+  store.openDay('2026-11-30');
+  close();
+  assert.deepEqual(open([], { opening }).asked.map(boundsOf), [[midnight(2), midnight(9)]]);
+});
+
 test('a burst of finished synchronisations costs one read of the same days, once nobody points at them; other news costs none', async () => {
   const { store, asked, sync, settle, close } = open([record('crane', 5)]);
   await settle();

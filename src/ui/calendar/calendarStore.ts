@@ -60,6 +60,8 @@ export interface CalendarPorts {
   rest?: (() => Promise<unknown>) | undefined;
   /** Outlives the calendar where it is handed in: whoever opens it again sees at once what was ahead a moment ago. */
   shelf?: PeriodShelf | undefined;
+  /** What it opens with: the user's last choice, where it is handed in anew. */
+  opening?: { mode: CalendarGridMode };
   now?(): number;
 }
 
@@ -156,9 +158,10 @@ function mergedEvents([records, ofCloud, written, accounts]: Sources, addressOf?
   return written.length + others.length > 0 ? [...written, ...left, ...others] : left;
 }
 
-export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(), ...ports }: CalendarPorts) {
+export function createCalendarStore(given: CalendarPorts) {
+  const { now = Date.now, shelf = createPeriodShelf(), opening = { mode: 'agenda' }, ...ports } = given;
   const { snapshot, subscribe, set } = createStore<CalendarState>({
-    mode: 'agenda',
+    mode: opening.mode,
     anchor: todayKey(now()),
     zone: '',
     today: todayKey(now()),
@@ -352,7 +355,7 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
       look({});
       ports.askServers?.().catch(() => {});
       return () => {
-        const ahead = boundsOfPeriod({ mode: 'agenda', anchor: snapshot().today, zone: '' });
+        const ahead = boundsOfPeriod({ mode: opening.mode, anchor: snapshot().today, zone: '' });
         shelf.keepOnly(ahead);
         endings.forEach((end) => end?.());
         clearTimeout(reread);
@@ -367,7 +370,10 @@ export function createCalendarStore({ now = Date.now, shelf = createPeriodShelf(
     point: (): void => void (pointedAtMs = performance.now()),
     letGo: (): void => void (pointedAtMs = -Infinity),
 
-    setMode: (mode: CalendarGridMode): void => look({ mode }),
+    setMode(mode: CalendarGridMode): void {
+      opening.mode = mode;
+      look({ mode });
+    },
     setZone(zone: string): void {
       const { anchor, today } = snapshot();
       const next = todayKey(now(), zone);

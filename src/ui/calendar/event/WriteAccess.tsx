@@ -75,7 +75,8 @@ function AccountRow({ account, color, isOff, onSwitch }: AccountRowProps) {
           onChange={({ target }) => press(target.checked)}
         />
         <span>
-          {label}
+          {/* A long address breaks before its domain. */}
+          {label.replace('@', '\u200B@')}
           <small>
             {(provider || readOnlyProvider) && <span className="tavren-visually-hidden"> · </span>}
             {provider}
