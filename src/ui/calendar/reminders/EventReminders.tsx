@@ -23,14 +23,22 @@ function timeAndPlace(event: DisplayEvent): string {
   const when = [...(day === todayKey(Date.now()) ? [] : [formatDay(day)]), formatEventTime(event)];
   return [...when, ...(event.location ? [withShortLinks(event.location)] : [])].join(' · ');
 }
-const reminderText = (event: DisplayEvent) => `${titleOf(event)} · ${timeAndPlace(event)}`;
+
+interface Notice {
+  title: string;
+  body: string;
+  beginsMs: number;
+  open(): void;
+}
+
+const textOf = ({ title, body }: Notice) => [title, body].filter(Boolean).join(' · ');
 
 /** In this window, and as new mail is told of where that isn't in front. */
-function showReminder(first: DisplayEvent, onDone: () => void, open: (event: DisplayEvent) => void): Reminder {
-  let event = first;
-  const id = toasts.info(reminderText(event), {
-    durationMs: Math.max(Date.parse(event.startTime) - Date.now(), 0) + STAYS_AFTER_START_MS,
-    action: { label: 'Show', run: () => open(event) },
+function showNotice(first: Notice, onDone: () => void): Reminder<Notice> {
+  let notice = first;
+  const id = toasts.info(textOf(notice), {
+    durationMs: Math.max(notice.beginsMs - Date.now(), 0) + STAYS_AFTER_START_MS,
+    action: { label: 'Show', run: () => notice.open() },
   });
   const stopListening = toasts.subscribe(() => {
     if (toasts.snapshot().some((toast) => toast.id === id)) return;
@@ -39,13 +47,13 @@ function showReminder(first: DisplayEvent, onDone: () => void, open: (event: Dis
   });
   const { notifications } = getBridge() as Partial<ReturnType<typeof getBridge>>;
   notifications
-    ?.remind({ title: titleOf(event), body: timeAndPlace(event) })
+    ?.remind({ title: notice.title, body: notice.body })
     .then((isFollowed) => {
       if (!isFollowed) return;
       asStep(() => {
         typedAhead.interruptWriting();
         toasts.dismiss(id);
-        open(event);
+        notice.open();
       });
     })
     .catch(() => {
@@ -53,8 +61,8 @@ function showReminder(first: DisplayEvent, onDone: () => void, open: (event: Dis
     });
   return {
     update(next) {
-      event = next;
-      toasts.reword(id, reminderText(event));
+      notice = next;
+      toasts.reword(id, textOf(next));
     },
     withdraw() {
       stopListening();
@@ -63,9 +71,27 @@ function showReminder(first: DisplayEvent, onDone: () => void, open: (event: Dis
   };
 }
 
+function showAs<About>(noticeOf: (about: About) => Notice) {
+  return (about: About, onDone: () => void): Reminder<About> => {
+    const { update, withdraw } = showNotice(noticeOf(about), onDone);
+    return { update: (next) => update(noticeOf(next)), withdraw };
+  };
+}
+
 export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }) {
   const open = useEffectEvent(onOpen);
   useEffect(() => {
+    const noticeOf = (event: DisplayEvent): Notice => ({
+      title: titleOf(event),
+      body: timeAndPlace(event),
+      beginsMs: Date.parse(event.startTime),
+      open: () => open(event),
+    });
+    const noticeOfRest = (events: readonly DisplayEvent[]): Notice => ({
+      ...noticeOf(events[0]!),
+      title: `${events.length} more ${events.length === 1 ? 'event begins' : 'events begin'} soon`,
+      body: '',
+    });
     const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;
     return startReminders({
       listLocalEvents: calendar?.listLocalEvents,
@@ -77,7 +103,8 @@ export function EventReminders({ onOpen }: { onOpen(event: DisplayEvent): void }
       lead: reminderLead,
       storage: pageStorage(),
       isPointedAt: () => document.querySelector('.tavren-toasts:hover') !== null,
-      remind: (event, onDone) => showReminder(event, onDone, (wanted) => open(wanted)),
+      remind: showAs(noticeOf),
+      remindOfRest: showAs(noticeOfRest),
     });
   }, []);
   return null;

@@ -69,6 +69,19 @@ function start(events: CalendarEventWire[], stored = new Map<string, string>(), 
       reminded.push(text);
       return { update: show, withdraw: () => void shown.delete(text) };
     },
+    remindOfRest(events, onDone) {
+      let text = '';
+      const show = ({ length }: readonly DisplayEvent[]) => {
+        shown.delete(text);
+        text = `${length} more`;
+        shown.set(text, () => {
+          shown.delete(text);
+          onDone();
+        });
+      };
+      show(events);
+      return { update: show, withdraw: () => void shown.delete(text) };
+    },
     listAccounts: async () => ({ ok: true, accounts: [ACCOUNT] }),
     async listLocalEvents({ since, until }: CalendarPeriod): Promise<LocalEventsAnswer> {
       if (!answers.isThere) return { ok: false, reason: 'engine_unavailable' };
@@ -118,6 +131,24 @@ test('after a new start a reminder comes again until its event begins, unless th
   const third = start([eventAt('crane', 9), eventAt('briefing', 9)], first.stored);
   await pass(1);
   assert.deepEqual(third.reminded, []);
+});
+
+test('of many events at once five are told by themselves, and the others by their number until there is room', async () => {
+  const events = Array.from('abcdefgh', (id) => eventAt(id, 9));
+  const { shown } = start(events);
+  const dismiss = async (text: string) => {
+    shown.get(text)!();
+    await pass(0.2);
+    return [...shown.keys()].sort().join();
+  };
+  await pass(1);
+  assert.equal([...shown.keys()].join(), 'a,b,c,d,e,3 more');
+  assert.equal(await dismiss('b'), '2 more,a,c,d,e,f');
+  assert.equal(await dismiss('2 more'), 'a,c,d,e,f');
+  assert.equal(await dismiss('a'), 'c,d,e,f');
+  events.length = 0;
+  await pass(0.2);
+  assert.equal(shown.size, 0);
 });
 
 test('after sleep, what has just begun is told at once, and what began long ago is not', async () => {

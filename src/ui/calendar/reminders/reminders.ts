@@ -25,7 +25,9 @@ const READ_CLOUD_EVERY_MS = 10 * MINUTE_MS;
 const CLOUD_AHEAD_MS = 24 * 60 * MINUTE_MS;
 /** Whoever opens the computer a little late still wants to know. */
 const LONG_AGO_MS = 10 * MINUTE_MS;
-const MOST_TOLD = 200;
+const MOST_TOLD = 1000;
+/** A calendar of others may hold any number that begin at once. More notices than these would cover the mail. */
+const MOST_SHOWN = 5;
 const TOLD_KEY = 'tavren.calendar.reminded';
 /** Those that the user has dismissed or followed. The others of that list come again after a restart, until their event begins. */
 const DONE_KEY = 'tavren.calendar.reminders-done';
@@ -43,9 +45,9 @@ export function planReminders<Row extends Pick<DisplayEvent, 'startTime'>>(
 }
 
 /** One that is shown. */
-export interface Reminder {
+export interface Reminder<About = DisplayEvent> {
   /** It says what is true by now. */
-  update(event: DisplayEvent): void;
+  update(about: About): void;
   withdraw(): void;
 }
 
@@ -61,6 +63,8 @@ export interface ReminderPorts {
   storage: ListStorage | undefined;
   /** `onDone` is called once the user has dealt with it, or it has left after its event began. */
   remind(event: DisplayEvent, onDone: () => void): Reminder;
+  /** Of all for which there is no room. */
+  remindOfRest(events: readonly DisplayEvent[], onDone: () => void): Reminder<readonly DisplayEvent[]>;
   /** Nothing goes from under the pointer. */
   isPointedAt?(): boolean;
   now?(): number;
@@ -75,10 +79,18 @@ const periodBetween = (sinceMs: number, untilMs: number): PeriodBounds => ({
 const nameOf = ({ eventId, startTime }: DisplayEvent): string => `${eventId}\n${startTime}`;
 
 /** Returns what ends it. */
-export function startReminders({ lead, storage, remind, now = Date.now, ...ports }: ReminderPorts): () => void {
+export function startReminders({
+  lead,
+  storage,
+  remind,
+  remindOfRest,
+  now = Date.now,
+  ...ports
+}: ReminderPorts): () => void {
   let told = readList(TOLD_KEY, storage);
   let done = readList(DONE_KEY, storage);
   const shown = new Map<string, Reminder>();
+  let rest: { reminder: Reminder<readonly DisplayEvent[]>; events: readonly DisplayEvent[] } | undefined;
   let lastLookMs = 0;
   let lastReadMs = 0;
   let lastCloudReadMs = 0;
@@ -96,17 +108,38 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     if (answer.ok && isCurrent) ofCloud = answer.events;
   }
 
+  function finish(names: string[]): void {
+    done = [...done, ...names].slice(-MOST_TOLD);
+    writeList(DONE_KEY, done, storage);
+  }
+
   function tell(event: DisplayEvent): void {
     const name = nameOf(event);
-    if (shown.has(name)) return;
-    const finish = () => {
+    const onDone = () => {
       shown.delete(name);
-      done = [...done, name].slice(-MOST_TOLD);
-      writeList(DONE_KEY, done, storage);
+      finish([name]);
     };
-    shown.set(name, remind(event, finish));
+    shown.set(name, remind(event, onDone));
     told = [...told.filter((other) => other !== name), name].slice(-MOST_TOLD);
     writeList(TOLD_KEY, told, storage);
+  }
+
+  /** They come one by one as others are dealt with. */
+  function tellOfRest(events: readonly DisplayEvent[]): void {
+    if (events.length === 0) {
+      if (ports.isPointedAt?.()) return;
+      rest?.reminder.withdraw();
+      rest = undefined;
+    } else if (rest) {
+      rest.events = events;
+      rest.reminder.update(events);
+    } else {
+      const onDone = () => {
+        finish(rest!.events.map(nameOf));
+        rest = undefined;
+      };
+      rest = { events, reminder: remindOfRest(events, onDone) };
+    }
   }
 
   /** What was deleted or moved is announced no longer. */
@@ -155,11 +188,14 @@ export function startReminders({ lead, storage, remind, now = Date.now, ...ports
     // Whole days begin when nobody wants to hear of them.
     const events = all.filter((event) => !event.isAllDay && !event.isDeclined);
     if (local?.isWhole) follow(events);
-    for (const event of minutes > 0 ? planReminders(events, since, (until - since) / MINUTE_MS) : []) {
+    const due = (minutes > 0 ? planReminders(events, since, (until - since) / MINUTE_MS) : []).filter((event) => {
       const name = nameOf(event);
       const isOld = told.includes(name) && Date.parse(event.startTime) <= nowMs;
-      if (!isOld && !done.includes(name)) tell(event);
-    }
+      return !isOld && !done.includes(name) && !shown.has(name);
+    });
+    const room = Math.max(0, MOST_SHOWN - shown.size);
+    due.slice(0, room).forEach(tell);
+    if (local?.isWhole || due.length > room) tellOfRest(due.slice(room));
     // Meetings are put off in their last minutes, too.
     if (shown.size === 0 || nowMs - lastAskedMs < READ_EVERY_MS) return;
     lastAskedMs = nowMs;
