@@ -352,7 +352,8 @@ export function createPage(id: string, ports: PagePorts) {
     if (ports.platform === 'linux') {
       own.tell('Page.setInterceptFileChooserDialog', { enabled: true });
       // Many systems have their browser without its languages. It would write and read the days of a calendar as in America.
-      own.tell('Emulation.setLocaleOverride', { locale: new Intl.DateTimeFormat().resolvedOptions().locale });
+      const { locale } = new Intl.DateTimeFormat().resolvedOptions();
+      if (locale !== 'und') own.tell('Emulation.setLocaleOverride', { locale });
     }
     own.tell('Runtime.runIfWaitingForDebugger');
     return Promise.all(enabled);
