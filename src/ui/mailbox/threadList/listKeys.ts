@@ -78,7 +78,7 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
     const isGone = cursorId !== null;
     const isBeforeWords = (response ?? action) !== undefined && leadsToWords(event);
     // What is still read is what anybody means, and it has these keys too.
-    if (isBeforeWords && openId !== null && (!isGone || cursorId === openId)) return undefined;
+    if (isBeforeWords && openId !== null && (!cursorId || cursorId === openId)) return undefined;
     if (action && isGone && cursorId === openId) return () => event.repeat || context.act(action, [cursorId]);
     const show = () => rows[0] && moveTo(Math.min(cursorAt, rows.length - 1));
     if (isBeforeWords && (isGone || !rows[cursorAt])) {

@@ -276,6 +276,14 @@ test('a key acts on what can be seen to be meant', () => {
   assert.deepEqual(calls, ['open a'], 'the first key moves the cursor away from the open one');
 });
 
+test('at the top of the list an answer is for the conversation that is read, and any other key points out the first row', () => {
+  const { press, cursor, calls, listbox, list } = show([row('a'), row('b')], { activeId: 'b', onAnswer: () => {} });
+  act(list.startAtTop);
+  assert.equal(fireEvent.keyDown(listbox, { key: 'r' }), true, 'the conversation has this key');
+  press('#');
+  assert.deepEqual([calls, cursor()], [[], 'About a']);
+});
+
 test('whoever searches by keys is led to the first row that was found, not to the first that was here already', () => {
   const rows = Array.from('abcd', (id) => row(id));
   const { press, calls, cursor, rerender } = show(rows);
