@@ -115,6 +115,19 @@ test('keys work in the bar; when it goes, the focus is back in the list', () => 
   assert.ok(document.activeElement === list);
 });
 
+test('a click that was meant for the row below the new bar does nothing', () => {
+  const now = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  const { takeCalls } = show();
+  const click = (how: MouseEventInit) => {
+    fireEvent.click(screen.getByRole('button', { name: 'Archive 2' }), how);
+    return takeCalls();
+  };
+  assert.deepEqual([click({ ctrlKey: true }), click({ shiftKey: true }), click({})], ['', '', 'archive']);
+  now.mockReturnValue(1600);
+  assert.equal(click({ ctrlKey: true }), 'archive');
+  now.mockRestore();
+});
+
 test('an action without a button in the bar is still done by its key, and to the selection', () => {
   const done: string[] = [];
   const { buttons } = show({ actions: { archive: () => {}, spam: () => done.push('spam') } });

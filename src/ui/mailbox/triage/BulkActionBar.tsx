@@ -1,5 +1,5 @@
 /** The strip at the foot of the list while conversations are selected, or worked on. It only draws and asks. */
-import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useId, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react';
 import { IconButton } from '../../design/Button.tsx';
 import { VisuallyHidden } from '../../design/VisuallyHidden.tsx';
 import { ActionMenu, joinGroups, type ActionItem } from './ActionMenu.tsx';
@@ -45,6 +45,8 @@ export interface BulkActionBarProps {
 
 export const NARROW_BAR_PX = 400;
 const BAR_STEPS = [0, NARROW_BAR_PX];
+/** As long as a hand needs to see what has come under it. */
+const UNSEEN_MS = 500;
 
 export function BulkActionBar(props: BulkActionBarProps) {
   return props.count > 0 || props.progress ? <OpenBar {...props} /> : null;
@@ -55,6 +57,7 @@ function OpenBar(props: BulkActionBarProps) {
   const barRef = useRef<HTMLDivElement>(null);
   const isNarrow = useWidthStep(barRef, BAR_STEPS) === 0;
   const [isMenuOpen, setMenuOpen] = useState(false);
+  const [openedMs] = useState(() => performance.now());
   useFocusReturn(barRef);
 
   const actions = count > 0 ? bulkBarActions(props) : [];
@@ -64,11 +67,23 @@ function OpenBar(props: BulkActionBarProps) {
   const handleKey = (event: KeyboardEvent) => {
     if (isWithinMail(event.target)) dispatchBulkKey(event, { active: true }, bulkKeyHandlers(props));
   };
+  /** Whoever selects several rows with Ctrl or Shift meant the one that the bar has just covered. */
+  const passOver = (event: MouseEvent) => {
+    const isForRow = event.ctrlKey || event.metaKey || event.shiftKey;
+    if (isForRow && performance.now() - openedMs < UNSEEN_MS) event.stopPropagation();
+  };
   const selected = `${countText(count)} selected`;
   const progressLine = progress && <ProgressLine progress={progress} />;
   return (
     // oxlint-disable-next-line jsx-a11y/interactive-supports-focus -- its keys are those of the buttons in it
-    <div ref={barRef} className="bulk-bar" role="toolbar" aria-label={selected} onKeyDown={handleKey}>
+    <div
+      ref={barRef}
+      className="bulk-bar"
+      role="toolbar"
+      aria-label={selected}
+      onKeyDown={handleKey}
+      onClickCapture={passOver}
+    >
       <div className="bulk-actions">
         {count > 0 ? <strong>{selected}</strong> : progressLine}
         {icons.map((action) => (
