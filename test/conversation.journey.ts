@@ -49,6 +49,22 @@ test('a designed letter keeps its pictures’ colours in the dark, tells its tra
   const isWhole = `(frame, page) => page.clientWidth === frame.clientWidth && page.scrollHeight <= page.clientHeight`;
   await application.until(`(${isWhole})(${letters}[0], ${letters}[0].contentDocument.documentElement)`);
 
+  // Also in the answer: whatever is drawn by itself around a picture keeps it below what turns the letter dark.
+  await application.press('r');
+  const quoted = await application.until<string[]>(`(() => {
+    const islands = [...document.querySelectorAll('[aria-label="Message body"] .letter-island')];
+    let element = islands.map(({ shadowRoot }) => shadowRoot?.querySelector('img')).find(Boolean);
+    const looks = [];
+    while ((element = element?.parentElement)) {
+      const { clipPath, opacity, filter } = getComputedStyle(element);
+      looks.push([clipPath, opacity, filter].join());
+    }
+    return looks.length > 0 && looks;
+  })()`);
+  assert.deepEqual([...new Set(quoted)], ['none,1,none']);
+  await application.press('Escape');
+  await application.until(`!document.querySelector('[aria-label="Message body"]')`);
+
   const link = `${letters}[0].contentDocument.querySelector('a')`;
   await application.evaluate(`${link}.addEventListener('click', () => (globalThis.followed = true)), ${link}.focus()`);
   await application.press('Enter');

@@ -23,15 +23,21 @@ export const FRAME_DARK_ADAPT_BACKDROP = '#f0ecf5';
 export const FRAME_DARK_ADAPT_FILTER = 'invert(1) hue-rotate(180deg)';
 const OVERLAY_LAYER = 2147483646;
 
+/** An answer keeps its quote below it by a clip, which would also keep pictures below the pane. This holds it without. */
+export const HELD_QUOTE_CSS =
+  '[style^="clip-path"][style*="999999px"]{clip-path:none!important;display:flow-root;overflow-y:clip}';
+
 /** Everything is turned round by one pane above the letter; pictures lie above that pane and keep their colours. */
-export function frameDarkAdaptCss(): string {
+export function frameDarkAdaptCss(isTrimmed = false): string {
+  // The letter itself must not fade: its pictures would sink below the pane with it.
+  const filter = FRAME_DARK_ADAPT_FILTER + (isTrimmed ? ' brightness(.72)' : '');
   const pane = `content:"";position:fixed;inset:0;z-index:${OVERLAY_LAYER};pointer-events:none;`;
   const lifted = 'img,video,svg,canvas,input[type="image"],[background],[data-tavren-bg],[style*="background-image" i]';
   return (
     `html{background:${FRAME_DARK_ADAPT_BACKDROP}}` +
-    `html::before{${pane}backdrop-filter:${FRAME_DARK_ADAPT_FILTER};-webkit-backdrop-filter:${FRAME_DARK_ADAPT_FILTER}}` +
+    `html::before{${pane}backdrop-filter:${filter};-webkit-backdrop-filter:${filter}}` +
     `html::after{${pane}background:${FRAME_SURFACE.dark};mix-blend-mode:lighten}` +
-    `${lifted}{position:relative;z-index:2147483647}` +
+    `${lifted}{position:relative;z-index:2147483647${isTrimmed ? ';opacity:.72' : ''}}${HELD_QUOTE_CSS}` +
     // Drawn in the colour of its text.
     '.tavren-img-ph svg{z-index:auto}'
   );
@@ -43,12 +49,12 @@ const frameLinkColour = (surface: FrameSurface, theme: Theme) =>
 
 function surfaceCss(surface: FrameSurface, theme: Theme, isTrimmed: boolean): string {
   const base = 'margin:0;padding:0;font:14px/1.55 -apple-system,system-ui,sans-serif;';
-  const history = isTrimmed ? 'body{opacity:.72;}' : '';
+  const history = isTrimmed && surface !== 'dark' ? 'body{opacity:.72;}' : '';
   if (surface === 'theme') {
     return `:root{color-scheme:${theme}}html,body{${base}background:transparent;}${history}html{color:CanvasText}`;
   }
   const colours = surface === 'light' ? 'html{background:Canvas;color:CanvasText}' : 'html{color:CanvasText}';
-  const adapted = surface === 'dark' ? frameDarkAdaptCss() : '';
+  const adapted = surface === 'dark' ? frameDarkAdaptCss(isTrimmed) : '';
   return `:root{color-scheme:light}html,body{${base}}${history}${colours}body{padding:12px 16px}${adapted}`;
 }
 

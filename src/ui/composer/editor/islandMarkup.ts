@@ -1,4 +1,5 @@
 /** Draws markup that the browser edits, and writes it down again. What it names elsewhere stays named, and is not fetched. */
+import { HELD_QUOTE_CSS } from '../../message/frameDocument.ts';
 import { FITTED } from './fittedPicture.ts';
 import { inertBody } from './markup.ts';
 import { BLANK_PICTURE, showPicture, type PictureSource } from './pictures.ts';
@@ -37,6 +38,7 @@ img[src="${BLANK_PICTURE}"]:not([width], [height], [style]) { width: 48px; heigh
 .sheet--designed::before { content: var(--letter-pane); backdrop-filter: invert(1) hue-rotate(180deg); }
 .sheet--designed::after { content: var(--letter-pane); background: var(--color-surface); mix-blend-mode: lighten; }
 .sheet--designed :is(${PICTURES}) { position: relative; z-index: 2; }
+${HELD_QUOTE_CSS}
 `;
 
 export function drawIsland(html: string, pictures: PictureSource): DocumentFragment {

@@ -500,6 +500,8 @@ test('a letter with colours of its own lies on a plate, any other on the applica
   assert.equal(bodyDeclaresAuthorColours('<table><tr><td><img src="x"></td></tr></table>'), false);
   const dark = buildFrameDocument('x', { surface: 'dark', theme: 'dark' });
   assert.ok(dark.includes(frameDarkAdaptCss()));
+  // Pictures of a body that fades would be turned round with its words.
+  assert.doesNotMatch(buildFrameDocument('x', { surface: 'dark', theme: 'dark', isTrimmed: true }), /body\{opacity/);
   assert.match(
     buildFrameDocument('x', { surface: 'theme', theme: 'dark' }),
     /:root\{color-scheme:dark\}.*background:transparent/,
