@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, test } from 'vitest';
 import { startScreen, type Screen } from '../../../tools/screen.ts';
 import { until } from '../../../tools/until.ts';
-import type { AppWindow } from '../desktop.ts';
+import type { AppWindow, MessageBoxOptions } from '../desktop.ts';
 import { createChromiumDesktop, type ChromiumDesktop } from './chromium.ts';
 import { runProgram } from './programs.ts';
 
@@ -171,6 +171,25 @@ test('a question that lies behind another window comes to the front when the nex
     await answerWith('Escape', answer);
   }
   other.close();
+});
+
+test('a box that goes on to say something else has the name of that, and closing it answers that', async () => {
+  const next = Promise.withResolvers<MessageBoxOptions>();
+  const box = {
+    type: 'info',
+    title: 'Update found',
+    message: 'Downloading 2.0',
+    buttons: ['OK'],
+    cancelId: 0,
+  } as const;
+  const answer = desktop.dialogs.showMessageBox({ ...box, next: next.promise }, window);
+  await inFront('Update found');
+  const failed = { message: '2.0 could not be downloaded', buttons: ['Try again', 'Close'], cancelId: 1 };
+  next.resolve({ ...box, title: 'No update', ...failed });
+  await inFront('No update');
+  await xdotool('key', 'alt+F4');
+  assert.equal((await answer).response, 1);
+  await inFront('Below');
 });
 
 const surprise = (title: string, defaultId = 0) =>
