@@ -72,6 +72,24 @@ test('what was typed for a letter that does not open in time is given back, and 
   assert.match(toast!.message, /You typed for it: “At nine, Bo”/);
 });
 
+test('what was typed after a key that only showed its conversation is given back, and keys for the list are not', () => {
+  const stop = ahead.followKeys(({ key }) => !'jke'.includes(key));
+  for (const [keys, isGivenBack] of [
+    ['See you', true],
+    ['jjke', false],
+    ['r', false],
+  ] as const) {
+    ahead.postpone();
+    type(keys, 200);
+    vi.advanceTimersByTime(1500);
+    const said = toasts.snapshot().map(({ message }) => message);
+    assert.deepEqual([said.length, reachedMail], [isGivenBack ? 1 : 0, '']);
+    if (isGivenBack) assert.match(said[0]!, /so nothing opened\. You typed: “See you”/);
+    toasts.clear();
+  }
+  stop();
+});
+
 test('whoever types on when the letter has gone by itself does not act on mail', () => {
   ahead.interrupt();
   type('delete', 300);

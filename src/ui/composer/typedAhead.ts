@@ -61,10 +61,15 @@ export interface TypedWords {
 
 export type TypedAhead = ReturnType<typeof createTypedAhead>;
 
+const CAME_LATE = 'What you asked for didn’t open in time. You typed for it';
+const WAS_UNCLEAR = 'No conversation was marked yet, so nothing opened. You typed';
+/** Fewer are a key that was pressed once more. */
+const LEAST_WRITTEN = 3;
+
 /** It may have been an hour's thought, and lies nowhere else. */
-function giveBack(words: string): void {
+function giveBack(words: string, reason: string): void {
   const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN)}…` : words;
-  toasts.danger(`What you asked for didn’t open in time. You typed for it: “${shown.replaceAll('\t', ' ').trim()}”`, {
+  toasts.danger(`${reason}: “${shown.replaceAll('\t', ' ').trim()}”`, {
     durationMs: Infinity,
     action: { label: 'Copy', run: () => void navigator.clipboard.writeText(words) },
   });
@@ -88,7 +93,10 @@ export function createTypedAhead() {
   let claim: FocusClaim | undefined;
   /** Whoever was to bring the letter need not any more. */
   let giveUp: (() => void) | undefined;
-  let isGivenUp = false;
+  /** Why it won't come. Then its words are given back. */
+  let lostBecause: string | undefined;
+  /** It was not begun, since nobody could see yet what it would be for. */
+  let isPostponed = false;
   /** The only thing that tells which accent a key puts on. It knows the keys as they are without Shift. */
   let layout: ReadonlyMap<string, string> | undefined;
   const readLayout = async () => {
@@ -108,8 +116,9 @@ export function createTypedAhead() {
 
   function turn(next: typeof state, forMs: number): void {
     if (next === 'off' || (next === 'awaited' && state !== 'awaited')) {
-      if (isGivenUp && typed.words.trim()) giveBack(typed.words);
-      isGivenUp = false;
+      if (lostBecause && typed.words.trim()) giveBack(typed.words, lostBecause);
+      lostBecause = undefined;
+      isPostponed = false;
       typed = { words: '' };
       accent = '';
     }
@@ -131,7 +140,7 @@ export function createTypedAhead() {
   }
 
   function stopWaiting(): void {
-    isGivenUp = true;
+    lostBecause = CAME_LATE;
     giveUp?.();
     // Whoever still types does not mean the mail either.
     turn('refused', PAUSE_MS);
@@ -147,6 +156,12 @@ export function createTypedAhead() {
   function interrupt(isWriting = true): void {
     if (isWriting) end('refused', PAUSE_MS);
     else if (state === 'off') turn('missed', PAUSE_MS);
+  }
+
+  /** The key has only shown which conversation it means. Whoever takes that for a letter, and writes, has their words back. */
+  function postpone(): void {
+    end('refused', PAUSE_MS);
+    isPostponed = true;
   }
 
   function take(event: KeyboardEvent): void {
@@ -172,6 +187,8 @@ export function createTypedAhead() {
     else if (key === 'Enter') typed.words += '\n';
     else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
     else typed.words += signOf(event);
+    // Others only wanted to go on in the list.
+    if (isPostponed && isOfWords(event) && typed.words.length >= LEAST_WRITTEN) lostBecause = WAS_UNCLEAR;
   }
 
   /** What a key writes. An accent waits for its letter. */
@@ -232,6 +249,7 @@ export function createTypedAhead() {
       if (state !== 'off') end('refused', PAUSE_MS);
     },
     interrupt,
+    postpone,
     /** Only the mail knows which keys nobody presses but to write. */
     followKeys(isKeyOfWords: typeof isOfWords): () => void {
       isOfWords = isKeyOfWords;

@@ -64,7 +64,7 @@ export function pressInList({ state, list, listed }: Mailbox, event: KeyboardEve
   if (unseenId !== null) {
     list.moveTo(unseenId, true);
     list.awaitReturn(unseenId);
-    if (isBeforeWords) typedAhead.interrupt();
+    if (isBeforeWords) typedAhead.postpone();
     return;
   }
   listOfPage()?.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));

@@ -84,7 +84,7 @@ export function listKeyAction(event: KeyboardEvent, context: ListKeysContext): (
     if (isBeforeWords && (isGone || !rows[cursorAt])) {
       return () => {
         show();
-        typedAhead.interrupt();
+        typedAhead.postpone();
       };
     }
     // Nobody knows yet on what it would act: it shows that first.
