@@ -86,7 +86,7 @@ test('a letter whose text arrives late has its pictures, also one whose program 
   await open('t');
   await waitFor(() => assert.ok(letter()?.querySelector('img')));
   const [drawn, words] = [letter(), letter()!.querySelector('p')];
-  await screen.findByText('1 inline image couldn’t be loaded');
+  await screen.findByText('1 image couldn’t be loaded');
   assert.deepEqual(pictures(), ['data:image/png;base64,AAAA', `data:image/gif;base64,${contents['two']}`]);
   assert.deepEqual(letter()!.querySelector('[data-tavren-ph]')?.getAttribute('data-tavren-ph'), 'failed');
   assert.ok(letter() === drawn && drawn!.contains(words), 'whoever reads or marks its words goes on');

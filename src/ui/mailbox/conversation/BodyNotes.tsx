@@ -1,6 +1,9 @@
 /** What the application did for the reader's safety with this letter, and what can be done about it. */
-import type { ReactNode } from 'react';
+import { useId, useMemo, type ReactNode } from 'react';
+import { referencedContentIds } from '../../../shared/contentIds.ts';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
+import type { ReaderMessageVM } from '../../message/viewModels.ts';
+import type { MessageReaderProps } from './readerProps.ts';
 
 const numberText = new Intl.NumberFormat();
 const count = (number: number, one: string, many: string) =>
@@ -15,18 +18,16 @@ export interface BodyNotesProps {
   isLoadingAllowed: boolean;
   loadedCount: number;
   failedCount: number;
-  inlineFailedCount: number;
   senderEmail: string;
   /** Why this mailbox cannot load pictures. */
   unavailableReason?: string | undefined;
   onLoad(): void;
   onAlwaysLoad?: (() => void) | undefined;
   onRetry(): void;
-  onRetryInline?: (() => void) | undefined;
 }
 
 export function BodyNotes(props: BodyNotesProps) {
-  const { blockedCount, otherCount, trackerCount, loadableCount, loadedCount, failedCount, inlineFailedCount } = props;
+  const { blockedCount, otherCount, trackerCount, loadableCount, loadedCount, failedCount } = props;
   const isOnlyTrackers = blockedCount > 0 && trackerCount === blockedCount;
   const trackers = count(trackerCount, 'tracker blocked', 'trackers blocked');
   const done = trackerCount > 0 ? [trackers] : [];
@@ -59,13 +60,31 @@ export function BodyNotes(props: BodyNotesProps) {
           {count(otherCount, 'other remote part stays blocked', 'other remote parts stay blocked')}
         </Note>
       )}
-      {inlineFailedCount > 0 && (
-        <Note kind="inline-load-failed">
-          <span>{count(inlineFailedCount, 'inline image couldn’t be loaded', 'inline images couldn’t be loaded')}</span>
-          {props.onRetryInline && <TextButton onClick={props.onRetryInline}>Try again</TextButton>}
-        </Note>
-      )}
     </>
+  );
+}
+
+/** Of the letter's own pictures. It comes while somebody reads, so it stands in a line that is there. */
+export function MissingPictures({
+  message,
+  services: { cidState, onRetryInlineImages },
+}: {
+  message: ReaderMessageVM;
+  services: Pick<MessageReaderProps, 'cidState' | 'onRetryInlineImages'>;
+}) {
+  const contentIds = useMemo(() => [...referencedContentIds(message.bodyHtml)], [message.bodyHtml]);
+  const missing = contentIds.filter((contentId) => cidState?.(contentId, message) === 'failed').length;
+  const wordsId = useId();
+  if (missing === 0) return null;
+  return (
+    <Note kind="inline-load-failed">
+      <span id={wordsId}>{count(missing, 'image couldn’t be loaded', 'images couldn’t be loaded')}</span>
+      {onRetryInlineImages && (
+        <TextButton onClick={onRetryInlineImages} describedBy={wordsId}>
+          Try again
+        </TextButton>
+      )}
+    </Note>
   );
 }
 

@@ -7,6 +7,7 @@ import { Tag } from '../../design/Tag.tsx';
 import { TavrenIcon } from '../../graphics/TavrenIcon.tsx';
 import { absoluteTimeTitle, type ReaderMessageVM } from '../../message/viewModels.ts';
 import { AttachmentList } from './AttachmentList.tsx';
+import { MissingPictures } from './BodyNotes.tsx';
 import { isBodyNotDownloaded, type ReaderBodyFetchState } from './bodyDownload.ts';
 import type { Theme } from '../../message/frameDocument.ts';
 import { unshownInlineParts } from '../../message/inlineImages.ts';
@@ -167,6 +168,7 @@ function OpenMessage(props: OpenMessageProps) {
         <div className="msg-head-sub">
           <span className="msg-head-sender">
             <strong title={message.fromEmail}>{message.fromName}</strong>
+            {body.kind === 'html' && <MissingPictures message={message} services={services} />}
             <time dateTime={message.iso} title={absoluteTimeTitle(message.iso)}>
               {message.time}
             </time>

@@ -1,7 +1,6 @@
 /** What someone wrote: in a frame where it has a form of its own, on the application's surface where it is plain text. */
 import { useEffect, useInsertionEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { textOfMarkup } from '../../../data/render/markup.ts';
-import { referencedContentIds } from '../../../shared/contentIds.ts';
 import { createStore } from '../../createStore.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { BodyNotes } from './BodyNotes.tsx';
@@ -25,7 +24,6 @@ export type BodyServices = Pick<
   | 'unavailableReasons'
   | 'resolveCid'
   | 'cidState'
-  | 'onRetryInlineImages'
 >;
 
 /** Kept for each message while its conversation is open. */
@@ -217,7 +215,6 @@ function HtmlBody({
   );
   const [latestInline] = useState(() => createStore(inline));
   useLayoutEffect(() => latestInline.set(inline), [latestInline, inline]);
-  const inlineIds = useMemo(() => [...referencedContentIds(body.html)], [body]);
 
   const source = useMemo<PictureSource>(
     () => ({
@@ -251,7 +248,6 @@ function HtmlBody({
         isLoadingAllowed={isActive}
         loadedCount={state.resolved.size}
         failedCount={isActive ? state.failed.size : 0}
-        inlineFailedCount={inlineIds.filter((contentId) => inline.state(contentId) === 'failed').length}
         senderEmail={message.fromEmail}
         unavailableReason={unavailableReason}
         onLoad={() => onChoose({ hasRevealedImages: true })}
@@ -263,7 +259,6 @@ function HtmlBody({
           })
         }
         onRetry={retry}
-        onRetryInline={services.onRetryInlineImages}
       />
       {!isRuleStored && (
         <p className="msg-note" role="alert">
