@@ -62,7 +62,7 @@ export interface TypedWords {
 export type TypedAhead = ReturnType<typeof createTypedAhead>;
 
 const CAME_LATE = 'What you asked for didn’t open in time. You typed for it';
-const WAS_UNCLEAR = 'No conversation was marked yet, so nothing opened. You typed';
+const WAS_UNCLEAR = 'No marked conversation was in sight, so nothing opened. You typed';
 /** Fewer are a key that was pressed once more. */
 const LEAST_WRITTEN = 3;
 
@@ -95,7 +95,7 @@ export function createTypedAhead() {
   let giveUp: (() => void) | undefined;
   /** Why it won't come. Then its words are given back. */
   let lostBecause: string | undefined;
-  /** It was not begun, since nobody could see yet what it would be for. */
+  /** It was not begun, since nobody could see what it would be for. */
   let isPostponed = false;
   /** The only thing that tells which accent a key puts on. It knows the keys as they are without Shift. */
   let layout: ReadonlyMap<string, string> | undefined;
