@@ -175,13 +175,13 @@ test('a question that lies behind another window comes to the front when the nex
 
 test('a box that goes on to say something else has the name of that, and closing it answers that', async () => {
   const next = Promise.withResolvers<MessageBoxOptions>();
-  const box = {
+  const box: MessageBoxOptions = {
     type: 'info',
     title: 'Update found',
     message: 'Downloading 2.0',
     buttons: ['OK'],
     cancelId: 0,
-  } as const;
+  };
   const answer = desktop.dialogs.showMessageBox({ ...box, next: next.promise }, window);
   await inFront('Update found');
   const failed = { message: '2.0 could not be downloaded', buttons: ['Try again', 'Close'], cancelId: 1 };
