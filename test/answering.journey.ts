@@ -48,7 +48,8 @@ async function toMailFrom(writer: string): Promise<void> {
   await untilInList();
   await application.press('Home');
   const row = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))?.ariaLabel`;
-  for (let presses = 0; !(await application.evaluate<string>(row))?.includes(subjectFrom(writer)); presses++) {
+  // A row that was out of sight is drawn a moment later.
+  for (let presses = 0; !(await application.until<string>(row)).includes(subjectFrom(writer)); presses++) {
     if (presses > WRITERS.length) throw new Error(`the list has no mail from ${writer}`);
     await application.press('j');
   }
@@ -105,8 +106,10 @@ const bars = () =>
   application.evaluate<string[]>(
     `[...document.querySelectorAll('.folded-letters li')].map(({ innerText }) => innerText.split('\\n').slice(0, 2).join(': '))`,
   );
+/** All of the list: those far from where it was scrolled to are drawn last. */
 const rows = () =>
-  application.evaluate<string[]>(`[...document.querySelectorAll('[role=option]')].map(({ ariaLabel }) => ariaLabel)`);
+  application.until<string[]>(`((all) => all.length === Number(all[0]?.ariaSetSize) && all.map((row) => row.ariaLabel))(
+    [...document.querySelectorAll('[role=option]')])`);
 
 /** By subject, as another program finds them. */
 async function drafts(): Promise<string[]> {

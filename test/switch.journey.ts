@@ -1,7 +1,7 @@
 /** A mailbox that is linked in the Tavren cloud is switched to this computer, and nothing on the way can lose or double its mail. */
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import PostalMime from 'postal-mime';
@@ -39,9 +39,12 @@ function deliver(): Promise<void> {
 
 /** How many messages each account has in the store. */
 async function counts(): Promise<Record<string, number>> {
-  const db = openWithKey(join(userData(), 'tavren-mail-store.sqlite'), await profileKey(userData()));
+  const path = join(userData(), 'tavren-mail-store.sqlite');
+  const key = await profileKey(userData());
+  // The engine may just be making it: an empty file has nothing yet that the key could fit.
+  if (!(statSync(path, { throwIfNoEntry: false })?.size ?? 0)) return {};
+  const db = openWithKey(path, key);
   try {
-    // The engine may just be making it.
     if (!db.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'message'`).get()) return {};
     const rows = db.prepare('SELECT account_id AS id, count(*) AS n FROM message GROUP BY account_id').all();
     return Object.fromEntries((rows as { id: string; n: number }[]).map(({ id, n }) => [id, n]));
