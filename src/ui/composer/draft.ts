@@ -2,6 +2,7 @@
 import type { AccountId } from '../../engine/accounts.ts';
 import type { ComposerDraftSnapshot, DraftFile, DraftInlinePart } from '../../shared/compose/draftSnapshot.ts';
 import type { MailtoDraft } from '../../shared/mailto.ts';
+import type { FocusClaim } from '../focus.ts';
 
 /** Fills a new letter. It never names a sender. */
 export type MailtoSeed = MailtoDraft;
@@ -67,7 +68,7 @@ export interface ArrivedFiles {
 }
 
 /** Whoever opens a composer. It never sends. */
-export type OnCompose = (mode: ComposeMode, coming?: ComingFiles) => void;
+export type OnCompose = (mode: ComposeMode, coming?: ComingFiles, claim?: FocusClaim) => void;
 
 /** A draft as it was saved or kept, with its files and its place in the conversation. */
 export type DraftReopenSeed = Omit<

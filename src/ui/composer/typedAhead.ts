@@ -9,6 +9,7 @@ import {
   hasJustWritten,
   isWriting,
   moveFocus,
+  NO_CLAIM,
   onTornWord,
   TAKES_LETTERS,
   type FocusClaim,
@@ -233,9 +234,11 @@ export function createTypedAhead() {
   return {
     /**
      * A letter was asked for: from now on the keys are its own. One that comes when its user has gone elsewhere gets none.
-     * `onGivenUp` hears when it has not come in time, and need not come any more.
+     * `onGivenUp` hears when it has not come in time, and need not come any more. What was asked for before, and is only
+     * now ready to open, names its `former` claim: the keys may be another letter's by now.
      */
-    await(onGivenUp?: () => void): FocusClaim {
+    await(onGivenUp?: () => void, former = claim): FocusClaim {
+      if (former !== claim) return NO_CLAIM;
       giveUp = onGivenUp;
       void readLayout();
       if (!claim?.holds()) claim = claimFocus();
@@ -245,8 +248,8 @@ export function createTypedAhead() {
     /** Grows until the letter has the cursor, or until a pause when it is refused. */
     typed: (): TypedWords => typed,
     /** It does not come, or not now. */
-    refuse: (): void => {
-      if (state !== 'off') end('refused', PAUSE_MS);
+    refuse: (former = claim): void => {
+      if (state !== 'off' && former === claim) end('refused', PAUSE_MS);
     },
     interrupt,
     postpone,

@@ -5,6 +5,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { ErrorBoundary } from '../design/ErrorBoundary.tsx';
+import type { FocusClaim } from '../focus.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 import { useAnswers, useInviteAnswer } from './answers.ts';
 import { useRoomBesideLetter } from './conversation/besideLetter.ts';
@@ -109,16 +110,16 @@ function OpenConversation(props: OpenConversationProps) {
   const answers = useAnswers(open, selfAddresses, mailboxAddresses, onCompose);
   const answerInvite = useInviteAnswer(account, messages);
   const isDraftOffered = useWhileRead(standing.isDraftOffered, isCovered, threadId);
-  const editDraft = () => {
-    if (draft) answers.onEditDraft?.(draft);
+  const editDraft = (claim?: FocusClaim) => {
+    if (draft) answers.onEditDraft?.(draft, claim);
   };
   useQuoteAhead(onCompose && target.kind === 'letter' ? target.message : undefined);
   const respond = (id: ResponseId) =>
     open && onCompose && target.kind !== 'draft' ? () => mailbox.answer(open.threadId, id) : undefined;
   const isDrawnLater = useLateDrawing(mailbox, threadId, isCovered);
-  useWantedAnswer(mailbox, threadId, messages.length > 0, (id) => {
-    if (target.kind === 'letter') answers[ANSWERS[id]]?.(target.message);
-    else editDraft();
+  useWantedAnswer(mailbox, threadId, messages.length > 0, ({ id, claim }) => {
+    if (target.kind === 'letter') answers[ANSWERS[id]]?.(target.message, claim);
+    else editDraft(claim);
   });
 
   return (
@@ -131,8 +132,8 @@ function OpenConversation(props: OpenConversationProps) {
         isMarked={props.isMarked}
         gmailShortcuts={props.gmailShortcuts}
         letterActions={{
-          onEditDraft: isDraftOffered && answers.onEditDraft ? editDraft : undefined,
-          onWriteOn: onCompose && editDraft,
+          onEditDraft: isDraftOffered && answers.onEditDraft ? () => editDraft() : undefined,
+          onWriteOn: onCompose && (() => editDraft()),
           onReply: respond('reply'),
           onReplyAll: respond('reply-all'),
           onForward: respond('forward'),

@@ -218,8 +218,7 @@ function useDraftEditing({ rowOf }: Mailbox, onCompose: OnCompose | undefined) {
     return (threadId: string) => {
       const row = rowOf(threadId);
       if (!row) return;
-      typedAhead.await();
-      void drafts.openOf(row, onCompose);
+      void drafts.openOf(row, onCompose, typedAhead.await());
     };
   }, [rowOf, onCompose]);
 }

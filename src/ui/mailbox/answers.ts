@@ -6,9 +6,10 @@ import { getBridge } from '../bridge/bridge.ts';
 import type { OnCompose } from '../composer/draft.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
 import { createStore } from '../createStore.ts';
+import type { FocusClaim } from '../focus.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
 import { toasts } from '../toast/toasts.ts';
-import { fireForward, fireReply, fireReplyAll, type AnswerRequest } from './composeHandOff.ts';
+import { fireForward, fireReply, fireReplyAll } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
 import { isBodyNotDownloaded, withBody } from './conversation/bodyDownload.ts';
 import type { MessageReaderProps } from './conversation/readerProps.ts';
@@ -36,23 +37,22 @@ export function createAnswers(conversation: AnsweredConversation, { onCompose, h
   const { threadId, subject, selfAddresses, mailboxAddresses } = conversation;
   const { live, compose: letters } = getBridge();
   const drafts = createDraftOpener({ ...live, readSavedDraft: letters.readSavedDraft });
-  const editDraft = (message: ReaderMessageVM) => {
-    typedAhead.await();
-    void drafts.open(message, onCompose);
+  const editDraft = (message: ReaderMessageVM, former?: FocusClaim) => {
+    void drafts.open(message, onCompose, typedAhead.await(undefined, former));
   };
-  const answer = async (shown: ReaderMessageVM, fire: (request: AnswerRequest, onCompose: OnCompose) => void) => {
+  const answer = async (shown: ReaderMessageVM, fire: typeof fireReply, former?: FocusClaim) => {
     // Whoever answers their own draft wants to go on writing it.
-    if (shown.isDraft) return editDraft(shown);
+    if (shown.isDraft) return editDraft(shown, former);
     let isLate = false;
-    typedAhead.await(() => {
+    const claim = typedAhead.await(() => {
       isLate = true;
       if (!hasLeft()) toasts.danger(NO_TEXT_YET);
-    });
+    }, former);
     // A letter that has just come in may be without its text for a moment, and would be quoted as an empty one.
     const message = isBodyNotDownloaded(shown) ? await withBody(threadId, shown, live, hasLeft) : shown;
     if (isLate) return;
     if (!message) {
-      typedAhead.refuse();
+      typedAhead.refuse(claim);
       if (!hasLeft()) toasts.danger(NO_TEXT_YET);
       return;
     }
@@ -60,13 +60,15 @@ export function createAnswers(conversation: AnsweredConversation, { onCompose, h
     const isFrom = (own: string) => isOwnSender(message.fromEmail, [own]);
     const self = mailboxAddresses.some(isFrom) ? selfAddresses : selfAddresses.filter((own) => !isFrom(own));
     const source = sourceFromReaderVM(message, subject, self);
-    fire({ source, message, stageFiles: letters.stageMessageFiles }, onCompose);
+    fire({ source, message, stageFiles: letters.stageMessageFiles }, (mode, coming) =>
+      onCompose(mode, coming, typedAhead.await(undefined, claim)),
+    );
   };
   return {
     onEditDraft: editDraft,
-    onReply: (message) => void answer(message, fireReply),
-    onReplyAll: (message) => void answer(message, fireReplyAll),
-    onForward: (message) => void answer(message, fireForward),
+    onReply: (message, former) => void answer(message, fireReply, former),
+    onReplyAll: (message, former) => void answer(message, fireReplyAll, former),
+    onForward: (message, former) => void answer(message, fireForward, former),
   };
 }
 

@@ -6,6 +6,7 @@ import type { AttachmentRef, MessageModel } from '../../engine/mail.ts';
 import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/stagedFiles.ts';
 import type { ComingFiles, ComposeMode } from '../composer/draft.ts';
 import { draftReopenProblemMessage, type DraftReopenProblem } from '../composer/model/draftReopen.ts';
+import { NO_CLAIM } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import { fireForward, fireReply } from './composeHandOff.ts';
 import { sourceFromReaderVM } from './composeSeeds.ts';
@@ -163,7 +164,7 @@ for (const { name, journal = NO_SENDS, saved = SAVED, labels = ['drafts' as cons
       listScheduledSends: NOTHING_SCHEDULED,
       getThreadMessages: async () => [draft('older'), draft('newer'), { ...model, account_id: 'a', labels: ['inbox'] }],
     });
-    const openOnce = () => drafts.openOf({ threadId: 't', accountId: 'a' }, (mode) => void modes.push(mode));
+    const openOnce = () => drafts.openOf({ threadId: 't', accountId: 'a' }, (mode) => void modes.push(mode), NO_CLAIM);
     await Promise.all([openOnce(), openOnce()]);
     assert.deepEqual(modes.length > 0 ? read : [], problem ? [] : ['newer']);
     const said = toasts.snapshot().map(({ message, variant }) => [message, variant]);

@@ -28,6 +28,7 @@ import { createThreadListState } from './threadList/listState.ts';
 import type { ResponseId } from './triage/mailActions.ts';
 import { createTriage } from './triage/triage.ts';
 import { threadRowFromHeader, type ThreadRowVM } from '../message/viewModels.ts';
+import type { FocusClaim } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 
 /** One for the window: it serves any number of messages. */
@@ -49,6 +50,13 @@ export interface Wanted {
   words?: string | undefined;
 }
 
+/** What was asked of a conversation before it could be read. */
+export interface WantedAnswer {
+  threadId: string;
+  id: ResponseId;
+  claim: FocusClaim;
+}
+
 export const NO_TEXT_YET = 'This message can’t be answered yet: its text has not arrived. Try again in a moment.';
 
 export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink = live.executeTask) {
@@ -60,7 +68,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   const visitor = createStore<ThreadRowVM | null>(null);
   /** The folders in which the latest of them lies. */
   let visited: { threadId: string; folders: string[] } | undefined;
-  const wantedAnswer = createStore<{ threadId: string; id: ResponseId } | null>(null);
+  const wantedAnswer = createStore<WantedAnswer | null>(null);
   /** Opened only to be answered: it is drawn when its answer is there, which covers it. */
   const answeredUnread = createStore<string | null>(null);
   let accounts: readonly AccountSummary[] = [];
@@ -226,7 +234,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   function answer(threadId: string, id: ResponseId): void {
     const row = rowOf(threadId);
     if (!row) return typedAhead.interrupt();
-    typedAhead.await(() => {
+    const claim = typedAhead.await(() => {
       wantedAnswer.set(null);
       if (state.snapshot().open?.threadId === threadId) toasts.danger(NO_TEXT_YET);
     });
@@ -235,7 +243,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
       // Nobody has seen its letters: the newest is answered.
       openRow(row, true, {});
     }
-    wantedAnswer.set({ threadId, id });
+    wantedAnswer.set({ threadId, id, claim });
   }
 
   return {

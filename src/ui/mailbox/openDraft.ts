@@ -10,6 +10,7 @@ import {
   type DraftReopenProblem,
 } from '../composer/model/draftReopen.ts';
 import { typedAhead } from '../composer/typedAhead.ts';
+import type { FocusClaim } from '../focus.ts';
 import { toasts } from '../toast/toasts.ts';
 import type { ReaderMessageVM, ThreadRowVM } from '../message/viewModels.ts';
 
@@ -58,16 +59,19 @@ export async function readDraftMode(
 
 /** Asked again for a draft that is on its way, it opens one. */
 export function createDraftOpener(ports: DraftPorts) {
-  const opening = new Set<string>();
+  /** For whoever asked last. */
+  const opening = new Map<string, FocusClaim>();
 
-  async function open(draft: SavedDraft, onCompose: OnCompose): Promise<void> {
+  async function open(draft: SavedDraft, onCompose: OnCompose, claim: FocusClaim): Promise<void> {
     const key = JSON.stringify([draft.accountId, draft.messageId]);
-    if (opening.has(key)) return;
-    opening.add(key);
+    const isOnItsWay = opening.has(key);
+    opening.set(key, claim);
+    if (isOnItsWay) return;
     const answer = await readDraftMode(draft, ports);
+    const latest = opening.get(key);
     opening.delete(key);
-    if (answer.ok) onCompose(answer.mode);
-    else refuse(answer.reason);
+    if (answer.ok) onCompose(answer.mode, undefined, typedAhead.await(undefined, latest));
+    else refuse(answer.reason, latest);
   }
 
   return {
@@ -76,17 +80,22 @@ export function createDraftOpener(ports: DraftPorts) {
     async openOf(
       { threadId, accountId }: Pick<ThreadRowVM, 'threadId' | 'accountId'>,
       onCompose: OnCompose,
+      claim: FocusClaim,
     ): Promise<void> {
       const messages = await ports.getThreadMessages(threadId).catch(() => []);
       const draft = messages.findLast((message) => message.account_id === accountId && isDraft(message));
-      if (!draft) return refuse('body_unavailable');
-      return open({ accountId, messageId: draft.message_id, messageIdHeader: draft.message_id_header }, onCompose);
+      if (!draft) return refuse('body_unavailable', claim);
+      return open(
+        { accountId, messageId: draft.message_id, messageIdHeader: draft.message_id_header },
+        onCompose,
+        claim,
+      );
     },
   };
 }
 
-function refuse(reason: DraftReopenProblem): void {
-  typedAhead.refuse();
+function refuse(reason: DraftReopenProblem, claim: FocusClaim | undefined): void {
+  typedAhead.refuse(claim);
   toasts.danger(draftReopenProblemMessage(reason));
 }
 

@@ -2,8 +2,7 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
 import { hasRoomBesideLetter } from './conversation/besideLetter.ts';
 import { inNextPause } from './conversation/pacedWork.ts';
-import type { Mailbox } from './mailbox.ts';
-import type { ResponseId } from './triage/mailActions.ts';
+import type { Mailbox, WantedAnswer } from './mailbox.ts';
 
 const LONGEST_UNDRAWN_MS = 300;
 
@@ -33,17 +32,17 @@ export function useWantedAnswer(
   { wantedAnswer, answeredUnread }: Pick<Mailbox, 'answeredUnread' | 'wantedAnswer'>,
   openId: string | undefined,
   isThere: boolean,
-  answer: (id: ResponseId) => void,
+  answer: (wanted: WantedAnswer) => void,
 ): void {
   const wanted = useSyncExternalStore(wantedAnswer.subscribe, wantedAnswer.snapshot);
-  const carryOut = useEffectEvent((id: ResponseId) => {
+  const carryOut = useEffectEvent((ready: WantedAnswer) => {
     wantedAnswer.set(null);
-    answer(id);
+    answer(ready);
   });
   const hasLeft = wanted !== null && wanted.threadId !== openId;
   const isReady = wanted !== null && !hasLeft && isThere;
   useEffect(() => {
-    if (isReady) carryOut(wanted.id);
+    if (isReady) carryOut(wanted);
     else if (hasLeft) {
       wantedAnswer.set(null);
       answeredUnread.set(null);

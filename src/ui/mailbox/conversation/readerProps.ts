@@ -4,6 +4,7 @@ import type { AttachmentContentRequest, AttachmentContentResult } from '../../..
 import type { SaveAttachmentResult, SaveMessageAttachmentRequest } from '../../../../bridge/export.ts';
 import type { MessageRenderer } from '../../../data/render/messageRenderer.ts';
 import type { RsvpReply, RsvpResponse } from '../../../pim/rsvpIcs.ts';
+import type { FocusClaim } from '../../focus.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import type { Preparation } from './preparedMessage.ts';
 
@@ -37,10 +38,11 @@ export interface MessageReaderProps {
   resolveCid?(contentId: string, message: ReaderMessageVM): string | null;
   cidState?(contentId: string, message: ReaderMessageVM): 'loading' | 'ready' | 'failed' | undefined;
   onRetryInlineImages?(): void;
-  onEditDraft?(message: ReaderMessageVM): void;
-  onReply?(message: ReaderMessageVM): void;
-  onReplyAll?(message: ReaderMessageVM): void;
-  onForward?(message: ReaderMessageVM): void;
+  /** `former` is the claim of whoever asked for it before it could be carried out. */
+  onEditDraft?(message: ReaderMessageVM, former?: FocusClaim): void;
+  onReply?(message: ReaderMessageVM, former?: FocusClaim): void;
+  onReplyAll?(message: ReaderMessageVM, former?: FocusClaim): void;
+  onForward?(message: ReaderMessageVM, former?: FocusClaim): void;
   onShowSource?(message: ReaderMessageVM): void;
   /** Each shown body as sanitised HTML with its quoted history, and the message as it is by then. */
   onRenderedHtml?(messageId: string, html: string, message: ReaderMessageVM): void;
