@@ -72,22 +72,36 @@ test('what was typed for a letter that does not open in time is given back, and 
   assert.match(toast!.message, /You typed for it: “At nine, Bo”/);
 });
 
-test('what was typed after a key that only showed its conversation is given back, and keys for the list are not', () => {
+test.for([
+  ['a key that only showed its conversation', () => ahead.postpone(), /so nothing opened\. You typed: “See you”/],
+  ['a letter that closed by itself', () => ahead.noteClosed(), /had just closed\. You typed: “See you”/],
+] as const)('what was typed after %s is given back, and keys for the list are not', ([, begin, told]) => {
   const stop = ahead.followKeys(({ key }) => !'jke'.includes(key));
   for (const [keys, isGivenBack] of [
     ['See you', true],
     ['jjke', false],
     ['r', false],
   ] as const) {
-    ahead.postpone();
+    begin();
     type(keys, 200);
     vi.advanceTimersByTime(1500);
     const said = toasts.snapshot().map(({ message }) => message);
     assert.deepEqual([said.length, reachedMail], [isGivenBack ? 1 : 0, '']);
-    if (isGivenBack) assert.match(said[0]!, /so nothing opened\. You typed: “See you”/);
+    if (isGivenBack) assert.match(said[0]!, told);
     toasts.clear();
   }
   stop();
+});
+
+test('a letter that closes by itself takes no words from the next one, which was asked for already', async () => {
+  ahead.await();
+  type('yes');
+  ahead.noteClosed();
+  type(' we');
+  ahead.arrive();
+  ahead.deliver();
+  await Promise.resolve();
+  assert.deepEqual([reachedLetter, reachedMail], ['yes we', '']);
 });
 
 test('whoever types on when the letter has gone by itself does not act on mail', () => {

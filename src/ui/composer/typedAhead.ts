@@ -64,6 +64,7 @@ export type TypedAhead = ReturnType<typeof createTypedAhead>;
 
 const CAME_LATE = 'What you asked for didn’t open in time. You typed for it';
 const WAS_UNCLEAR = 'No marked conversation was in sight, so nothing opened. You typed';
+const HAD_CLOSED = 'The message you were in had just closed. You typed';
 /** Fewer are a key that was pressed once more. */
 const LEAST_WRITTEN = 3;
 
@@ -96,8 +97,8 @@ export function createTypedAhead() {
   let giveUp: (() => void) | undefined;
   /** Why it won't come. Then its words are given back. */
   let lostBecause: string | undefined;
-  /** It was not begun, since nobody could see what it would be for. */
-  let isPostponed = false;
+  /** Why there is none for whoever writes on now. */
+  let missingBecause: string | undefined;
   /** The only thing that tells which accent a key puts on. It knows the keys as they are without Shift. */
   let layout: ReadonlyMap<string, string> | undefined;
   const readLayout = async () => {
@@ -119,7 +120,7 @@ export function createTypedAhead() {
     if (next === 'off' || (next === 'awaited' && state !== 'awaited')) {
       if (lostBecause && typed.words.trim()) giveBack(typed.words, lostBecause);
       lostBecause = undefined;
-      isPostponed = false;
+      missingBecause = undefined;
       typed = { words: '' };
       accent = '';
     }
@@ -162,7 +163,14 @@ export function createTypedAhead() {
   /** The key has only shown which conversation it means. Whoever takes that for a letter, and writes, has their words back. */
   function postpone(): void {
     end('refused', PAUSE_MS);
-    isPostponed = true;
+    missingBecause = WAS_UNCLEAR;
+  }
+
+  /** A letter has closed by itself. Whoever has asked for the next one already goes on to that. */
+  function noteClosed(): void {
+    if (state === 'awaited') return;
+    end('refused', PAUSE_MS);
+    missingBecause = HAD_CLOSED;
   }
 
   function take(event: KeyboardEvent): void {
@@ -189,7 +197,7 @@ export function createTypedAhead() {
     else if (key === 'Tab' && !event.shiftKey) typed.words += '\t';
     else typed.words += signOf(event);
     // Others only wanted to go on in the list.
-    if (isPostponed && isOfWords(event) && typed.words.length >= LEAST_WRITTEN) lostBecause = WAS_UNCLEAR;
+    if (missingBecause && isOfWords(event) && typed.words.length >= LEAST_WRITTEN) lostBecause = missingBecause;
   }
 
   /** What a key writes. An accent waits for its letter. */
@@ -253,6 +261,7 @@ export function createTypedAhead() {
     },
     interrupt,
     postpone,
+    noteClosed,
     /** Only the mail knows which keys nobody presses but to write. */
     followKeys(isKeyOfWords: typeof isOfWords): () => void {
       isOfWords = isKeyOfWords;

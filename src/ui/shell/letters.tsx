@@ -102,7 +102,7 @@ function returnToMail(isByItself: boolean): void {
   const { activeElement } = document;
   const letter = activeElement?.closest('.letters, [aria-label="Review and send"]') ?? null;
   if (!letter && activeElement !== document.body) return;
-  if (isByItself) typedAhead.interrupt();
+  if (isByItself) typedAhead.noteClosed();
   const list = listOfPage();
   // To take it out of the review before that has closed would move it three times.
   if (!returnFocusTo(list)) leaveFocus(letter, list);
