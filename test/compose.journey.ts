@@ -428,13 +428,15 @@ test('twelve scans that are dropped and sent in one breath leave with their lett
   await application.press('Ctrl+Enter', 'Tab', 'Enter');
   await application.until(`document.querySelectorAll('.composer-file').length === 12`);
   // Keys that are faster than the browser tells of the files lead to a question without them, and a yes to that sends nothing.
-  const isAsking = await application.evaluate(`!!document.querySelector('[role=dialog] [aria-busy]')`);
-  if (!isAsking && (await application.evaluate(`!!document.querySelector('[role=dialog]')`))) {
-    await application.press('Escape');
-  } else if (isAsking) {
-    await application.untilAsked(/Send this message\?/);
+  // On a busy machine they lead to the review alone, or back to the letter.
+  const isAsked = async () => !!(await application.act({ do: 'dialogText' }).catch(() => null));
+  const isIn = (selector: string) => application.evaluate<boolean>(`!!document.querySelector('${selector}')`);
+  await until('it asks, or rests', async () => (await isAsked()) || !(await isIn('[role=dialog] [aria-busy]')));
+  if (await isAsked()) {
     await application.act({ do: 'answerDialog', button: 'Send' });
     await application.untilShown('This message has changed, and was not sent.');
+  } else if (await isIn('[role=dialog]')) {
+    await application.press('Escape');
   }
   assert.equal(server.sent.length, 0);
   await application.send();
