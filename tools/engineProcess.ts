@@ -123,9 +123,11 @@ export class EngineProcess {
     if (this.#child.stdin.writable) this.#child.stdin.write(encodeJsonFrame(command));
   }
 
-  /** Puts its clock forward: what rests meanwhile has had its rest. */
-  pass(ms: number): Promise<void> {
-    return new Promise((done) => this.#child.send(ms, () => done()));
+  /** Puts its clock forward: what rests meanwhile has had its rest, and a command that follows finds it so. */
+  async pass(ms: number): Promise<void> {
+    const passed = once(this.#child, 'message');
+    this.#child.send(ms, () => {});
+    await Promise.race([passed, this.ended]);
   }
 
   /** Waits for what the engine does once it has rested, without the wait for that. */

@@ -3,5 +3,8 @@ import { runEngine } from '../engine/process.ts';
 import { createTrialClock } from './trialClock.ts';
 
 const clock = createTrialClock();
-process.on('message', (ms: number) => clock.pass(ms));
+process.on('message', (ms: number) => {
+  clock.pass(ms);
+  process.send!('passed');
+});
 runEngine(new URL('../engine/main.ts', import.meta.url), clock);

@@ -274,10 +274,14 @@ test('what others change is asked for at once when somebody opens the calendar o
 
     // A wrong password that is tried again and again locks the account.
     door.fault = () => 401;
+    let isRefused = false;
     const trouble = engine.until((event) => event.event === 'calendar_sync_status' && event.state === 'error');
-    await engine.pass(21_000);
-    openCalendar();
-    await trouble;
+    void trouble.then(() => (isRefused = true));
+    // A look that is still under way has been let in already.
+    await engine.afterRests('the password is refused', () => {
+      openCalendar();
+      return isRefused;
+    });
     door.requests.length = 0;
     for (let opening = 0; opening < 3; opening++) {
       await engine.pass(21_000);

@@ -98,7 +98,8 @@ async function measurePeriods(application: Application, calendarUrl: string): Pr
     const window = new BenchedWindow(application);
     await window.prepare();
     await window.atHalfSpeed();
-    const times: Record<string, number[]> = { agenda: [], day: [], week: [], 'next week': [], month: [] };
+    const names = ['agenda', 'day', 'week', 'next week', 'month', 'month, opened again'];
+    const times: Record<string, number[]> = Object.fromEntries(names.map((name) => [name, []]));
     const press = async (name: string, key: string, focused?: string) => {
       if (focused) await application.evaluate(`document.querySelector('.calendar ${focused}').focus()`);
       await sleep(LOOK_MS);
@@ -111,6 +112,11 @@ async function measurePeriods(application: Application, calendarUrl: string): Pr
       await press('week', 'ArrowRight', mode);
       await press('next week', 'Enter', '[aria-label=Next]');
       await press('month', 'ArrowRight', mode);
+      await application.press('Escape');
+      await press('month, opened again', 'Ctrl+4');
+      // It opens in the view in which it was left.
+      await application.evaluate(`document.querySelector('.calendar ${mode}').focus()`);
+      await application.press('Home');
       await application.press('Escape');
     }
     return Object.entries(times).map(([name, ms]) =>
