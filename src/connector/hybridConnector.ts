@@ -12,19 +12,25 @@ const CLAUDE_CAN = ['briefGenerate', 'threadSummarise', 'draftCompose', 'command
 
 /** Who hears nothing for so long is not kept waiting for the cloud's whole two minutes. */
 const SILENT_MS = 30_000;
+/** Nor is a cloud that was silent waited for again so soon. */
+const AVOIDED_MS = 5 * 60_000;
 
 export function withTavrenThenLocalFallback({ live, local, fallback }: AssistantChoice): TavrenConnector {
   const only = live ?? local ?? fallback;
   if (!live || !local) return only;
+  let avoidedUntilMs = 0;
   const inTurn = <Name extends (typeof CLAUDE_CAN)[number]>(name: Name) =>
     (async (request: never) => {
+      const early = Date.now() < avoidedUntilMs ? await local[name](request) : undefined;
+      if (early?.ok) return early;
       const asked = live[name](request);
       const silence = Promise.withResolvers<undefined>();
       const timer = setTimeout(silence.resolve, SILENT_MS);
       const answer = await Promise.race([asked, silence.promise]);
       clearTimeout(timer);
       if (answer?.ok) return answer;
-      const own = await local[name](request);
+      if (!answer) avoidedUntilMs = Date.now() + AVOIDED_MS;
+      const own = early ?? (await local[name](request));
       // The cloud may only have been slow.
       return own.ok || answer ? own : asked;
     }) as TavrenConnector[Name];

@@ -133,6 +133,25 @@ test('Claude steps in where the cloud stays silent, and a late answer of the clo
   vi.useRealTimers();
 });
 
+test('a cloud that was silent is not waited for again, until some minutes have passed', async () => {
+  vi.useFakeTimers();
+  const fallback = disconnectedConnector();
+  let asked = 0;
+  const live: TavrenConnector = { ...fallback, commandInterpret: () => (asked++, new Promise(() => {})) };
+  const { connector: local } = claude('At three.');
+  const { commandInterpret } = withTavrenThenLocalFallback({ live, local, fallback });
+  const waitedMs: number[] = [];
+  for (const pauseMs of [0, 60_000, 10 * 60_000]) {
+    await vi.advanceTimersByTimeAsync(pauseMs);
+    const startMs = Date.now();
+    const answer = commandInterpret({ nlText: 'When?' }).then(() => waitedMs.push(Date.now() - startMs));
+    await vi.advanceTimersByTimeAsync(60_000);
+    await answer;
+  }
+  vi.useRealTimers();
+  assert.deepEqual([waitedMs, asked], [[30_000, 0, 30_000], 2]);
+});
+
 test('Claude steps in where the cloud fails, and where it can’t, the cloud’s own error is told', async () => {
   const broken = (async () => ({ ok: false, error: { kind: 'rate_limited', retryAfterMs: 1 } })) as never;
   const live = Object.fromEntries(
