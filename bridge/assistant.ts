@@ -20,6 +20,8 @@ export interface KeptConversation {
   /** As the cloud names it; empty for a new one. */
   conversationId: string;
   turns: ChatTurn[];
+  /** Questions that nobody has been asked yet. */
+  waiting: string[];
   /** Earlier turns are not on this device. */
   truncated: boolean;
 }

@@ -12,7 +12,8 @@ const folders: string[] = [];
 afterEach(() => folders.splice(0).forEach((folder) => rmSync(folder, { recursive: true })));
 
 const turn = { who: 'you' as const, text: 'Did Bo pay?' };
-const CHAT = { conversationId: 'c-1', turns: [turn], truncated: false };
+const CHAT = { conversationId: 'c-1', turns: [turn], waiting: ['And Eva?'], truncated: false };
+const LATE = { ...CHAT, conversationId: 'late' };
 const NOTHING = { ok: true, conversation: null };
 
 function openKept(person: string | null = 'ann') {
@@ -24,8 +25,9 @@ function openKept(person: string | null = 'ann') {
   const service = createKeptConversation({
     userData,
     seal: { seal: flip, open: flip },
-    signIn: { person: () => signIn.person, isSignedOut: () => signIn.isOver },
+    signIn: { person: () => (signIn.isOver ? null : signIn.person), isSignedOut: () => signIn.isOver },
   });
+  service.sessionBegan();
   service.onEnd(() => ends++);
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   service.registerChannels({
@@ -48,23 +50,25 @@ const endings: [name: string, person: string | null, byUser: boolean, next: stri
     'ann',
     false,
     'ann',
-    { ok: true, conversation: CHAT },
+    { ok: true, conversation: LATE },
   ],
   ['and for nobody else', 'ann', false, 'bo', NOTHING],
   ['nor for somebody without a name', 'ann', false, null, NOTHING],
   ['without a name it goes with the session', null, false, null, NOTHING],
   ['a sign-out takes it along', 'ann', true, 'ann', NOTHING],
 ];
-for (const [name, person, isByUser, next, found] of endings) {
+for (const [name, person, isByUser, next, foundNext] of endings) {
   test(`the chat: ${name}`, () => {
     const { keep, kept, service, signIn } = openKept(person);
     assert.deepEqual([keep(CHAT), kept()], [{ ok: true }, { ok: true, conversation: CHAT }]);
     signIn.isOver = true;
     service.sessionEnded(isByUser);
-    // The last words of a reply come late.
-    assert.deepEqual([kept(), keep({ ...CHAT, conversationId: 'late' })], [NOTHING, { ok: false }]);
+    // The last words of a reply come late. Only whoever is still expected back has them, and what they go on to write.
+    const isAwaited = person !== null && !isByUser;
+    const found = isAwaited ? { ok: true, conversation: CHAT } : NOTHING;
+    assert.deepEqual([kept(), keep(LATE)], [found, { ok: isAwaited }]);
     Object.assign(signIn, { isOver: false, person: next });
-    assert.deepEqual(kept(), found);
+    assert.deepEqual(kept(), foundNext);
   });
 }
 

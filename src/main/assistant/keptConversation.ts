@@ -19,10 +19,12 @@ const conversation = z
   .object({
     conversationId: z.string(),
     turns: z.array(z.object({ who: z.enum(['you', 'tavren']), text: z.string() })),
+    // Older versions kept none.
+    waiting: z.array(z.string()).default([]),
     truncated: z.boolean(),
   })
-  .transform(({ conversationId, turns, truncated }) => ({
-    conversationId,
+  .transform(({ turns, truncated, ...others }) => ({
+    ...others,
     turns: turns.slice(-MAX_TURNS),
     truncated: truncated || turns.length > MAX_TURNS,
   }));
@@ -37,6 +39,10 @@ export interface KeptConversationPorts {
 export function createKeptConversation({ userData, seal, signIn }: KeptConversationPorts) {
   const folder = createSealedFolder(join(userData, 'assistant-chat'), seal);
   const listeners: (() => void)[] = [];
+  /** Whoever was signed in last. A session that ends by itself leaves them before their chat. */
+  let owner: string | null = null;
+  const isNobodys = () => signIn.isSignedOut() && owner === null;
+  const person = () => (signIn.isSignedOut() ? owner : signIn.person());
   const tellOfEnd = () => listeners.forEach((listener) => listener());
   function forget(): void {
     tellOfEnd();
@@ -50,9 +56,9 @@ export function createKeptConversation({ userData, seal, signIn }: KeptConversat
     }
     const { data } = conversation.safeParse(input);
     // The last words of a reply may come after the sign-out.
-    if (!data || signIn.isSignedOut()) return { ok: false };
+    if (!data || isNobodys()) return { ok: false };
     try {
-      folder.write(FILE, { person: signIn.person(), conversation: data });
+      folder.write(FILE, { person: person(), conversation: data });
       return { ok: true };
     } catch (error) {
       console.warn(`[tavren-mail][assistant] the chat can't be kept: ${(error as Error).name}`);
@@ -61,13 +67,13 @@ export function createKeptConversation({ userData, seal, signIn }: KeptConversat
   }
 
   function kept(): KeptConversationResult {
-    if (signIn.isSignedOut()) return { ok: true, conversation: null };
+    if (isNobodys()) return { ok: true, conversation: null };
     try {
       const found = folder.read(FILE);
       if (found === undefined) return { ok: true, conversation: null };
-      const { person, conversation } = record.parse(found);
-      const reader = signIn.person();
-      if (person === reader) return { ok: true, conversation };
+      const { person: writer, conversation } = record.parse(found);
+      const reader = person();
+      if (writer === reader) return { ok: true, conversation };
       // Nobody has a name while the keychain is locked.
       if (reader !== null) forget();
       return { ok: true, conversation: null };
@@ -81,9 +87,12 @@ export function createKeptConversation({ userData, seal, signIn }: KeptConversat
     forget,
     /** Calls back when the user has left it. */
     onEnd: (listener: () => void): void => void listeners.push(listener),
+    /** Or was renewed. */
+    sessionBegan: (): void => void (owner = signIn.person()),
     /** Without a name nobody can tell whether the next one to sign in is the same person. */
     sessionEnded(isByUser: boolean): void {
       tellOfEnd();
+      if (isByUser) owner = null;
       try {
         if (isByUser || record.parse(folder.read(FILE)).person === null) forget();
       } catch {

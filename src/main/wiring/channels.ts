@@ -94,6 +94,7 @@ export function registerSignInChannels(app: App): void {
   conversation.registerChannels(channels);
   cloud.runtime.onJwtChange(() => {
     if (cloud.isSignedOut()) conversation.sessionEnded(false);
+    else conversation.sessionBegan();
   });
   registerClaudeChannels(channels, desktop, env);
 }

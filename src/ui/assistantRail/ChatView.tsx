@@ -35,6 +35,13 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
   const { rememberError } = useTavrenSession();
   const signOut = useSignOut(tavrenSession);
   const inputRef = useRef<HTMLInputElement>(null);
+  const logRef = useRef<HTMLDivElement>(null);
+  const send = (text: string) => {
+    const isSent = chat.send(text);
+    // Whoever has scrolled up sees what they have asked, at the end.
+    if (isSent) logRef.current!.scrollTop = 0;
+    return isSent;
+  };
   useEffect(() => {
     if (!signOut.isAsking) goOnInRail();
   }, [signOut.isAsking]);
@@ -77,8 +84,15 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
           {MISSING[missing]}
         </p>
       )}
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- what scrolls can be scrolled with the keys */}
-      <div className="chat" role="log" aria-label="Conversation with Tavren" aria-busy={isSending} tabIndex={0}>
+      <div
+        ref={logRef}
+        className="chat"
+        role="log"
+        aria-label="Conversation with Tavren"
+        aria-busy={isSending}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- what scrolls can be scrolled with the keys
+        tabIndex={0}
+      >
         <div className="chat-turns">
           {isEmpty && isRestored && missing !== 'all' && (
             <p className="chat-empty">
@@ -96,7 +110,7 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
             <Button
               size="small"
               onClick={() => {
-                chat.send(unanswered);
+                send(unanswered);
                 moveFocus(inputRef.current);
               }}
             >
@@ -113,7 +127,7 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
       </div>
       <ChatInput
         ref={inputRef}
-        onSend={chat.send}
+        onSend={send}
         // Only the same person finds the chat that was kept.
         text={typed.isLeft && isEmpty ? '' : typed.text}
         onType={onType}

@@ -83,7 +83,7 @@ test('a reply is one turn, however many pieces it comes in, and names the conver
   first.onDone(true, undefined, 'c-1');
   const conversation = [you('Ferries?'), tavren('Hello world\n\nAt nine.')];
   assert.deepEqual([said(), chat.snapshot().tools], [conversation, []]);
-  assert.deepEqual(kept.at(-1), { conversationId: 'c-1', turns: conversation, truncated: false });
+  assert.deepEqual(kept.at(-1), { conversationId: 'c-1', turns: conversation, waiting: [], truncated: false });
   const second = await ask('And boats?');
   // Written before the reply is complete, it waits for that.
   await ask('And ropes?');
@@ -99,12 +99,39 @@ test('a reply is one turn, however many pieces it comes in, and names the conver
     ],
   );
   assert.deepEqual([said().length, chat.snapshot().waiting], [6, []]);
-  // It goes on from an answer that never came.
-  chat.send('And then?');
-  calls.at(-1)!.onDone(false, 'stream_interrupted');
-  await settle();
-  const { unanswered, waiting } = chat.snapshot();
-  assert.deepEqual([calls.length, unanswered, waiting], [3, 'And ropes?', ['And then?']]);
+});
+
+test('questions behind one that failed wait for the user’s next step, and keep their place before new ones', async () => {
+  for (const next of ['When?', 'And ropes?']) {
+    const before = await openChat();
+    const failed = await before.ask('When?');
+    before.chat.send('And boats?');
+    failed.onDelta('At ni');
+    before.chat.send('And oars?');
+    // The program ends here, or the session does.
+    const conversation = before.kept.at(-1)!;
+    assert.deepEqual([conversation.turns, conversation.waiting], [[you('When?')], ['And boats?', 'And oars?']]);
+    failed.onDone(false, 'stream_interrupted');
+    await settle();
+    for (const open of [before, await openChat({ ok: true, conversation })]) {
+      const { chat, calls, ask } = open;
+      const asked = calls.length;
+      const { unanswered, waiting } = chat.snapshot();
+      assert.deepEqual([unanswered, waiting], ['When?', ['And boats?', 'And oars?']]);
+      await ask(next);
+      for (const _ of 'four') {
+        calls.at(-1)!.onDelta('At ten.');
+        calls.at(-1)!.onDone(true);
+        await settle();
+      }
+      // Asked again, a question comes before those that were written after it.
+      const order = next === 'When?' ? ['When?', 'And boats?', 'And oars?'] : ['And boats?', 'And oars?', 'And ropes?'];
+      assert.deepEqual(
+        calls.slice(asked).map(({ text }) => text),
+        order,
+      );
+    }
+  }
 });
 
 test('what is said to a conversation that was left is heard by no other', async () => {
@@ -172,7 +199,12 @@ for (const [name, handshake, end, turns] of failures) {
 }
 
 test('a kept conversation goes on, and one that is lost is said to be', async () => {
-  const conversation = { conversationId: 'c-7', turns: [you('When?'), tavren('At nine.')], truncated: true };
+  const conversation = {
+    conversationId: 'c-7',
+    turns: [you('When?'), tavren('At nine.')],
+    waiting: [],
+    truncated: true,
+  };
   const kept = Promise.withResolvers<KeptConversationResult>();
   const { chat, calls, said } = await openChat(kept.promise);
   // Whoever types faster than the disk answers means the old conversation.

@@ -13,7 +13,10 @@ export interface ChatState {
   /** What the assistant does on this computer for the reply that is coming. */
   tools: readonly string[];
   isSending: boolean;
-  /** Written while a reply comes. Each is sent once the one before it has its answer. */
+  /**
+   * Written while a reply comes. Each is sent once the one before it has its answer. Where that has failed they wait for the
+   * user's next question, or for that one to be asked again.
+   */
   waiting: readonly string[];
   /** What was said before has been asked for, and is here unless `missing` says otherwise. */
   isRestored: boolean;
@@ -72,14 +75,14 @@ export function createTavrenChat({
   const { snapshot, subscribe, set } = createStore<ChatState>({ ...EMPTY, isRestored: false });
   const change = (next: Partial<ChatState>) => set({ ...snapshot(), ...next });
   let talk: Talk = { id: '' };
-  let restoring: Promise<void> = Promise.resolve();
 
   /** With the reply that is coming once that is complete. */
-  function keep({ id }: Talk): void {
-    const { turns, missing } = snapshot();
-    const said = turns.filter(({ text }) => text !== '');
+  function keep(): void {
+    const { turns, isSending, waiting, missing } = snapshot();
+    const said = isSending ? turns.slice(0, -1) : turns;
+    const conversation = { conversationId: talk.id, turns: [...said], waiting: [...waiting] };
     // What can't be kept is only missing after the next start, which says so.
-    live.keepConversation({ conversationId: id, turns: said, truncated: missing === 'earlier' }).catch(() => {});
+    live.keepConversation({ ...conversation, truncated: missing === 'earlier' }).catch(() => {});
   }
 
   /** Whoever has left a conversation wants nothing more done for it. */
@@ -95,10 +98,14 @@ export function createTavrenChat({
     const mine = talk;
     const kept = await live.keptConversation().catch(() => ({ ok: false as const }));
     if (mine !== talk) return;
+    // Whoever types faster than the disk answers means the old conversation.
+    const { waiting: typed } = snapshot();
+    const goOnIfAsked = () => typed.length > 0 && askNext();
     if (!kept.ok || !kept.conversation) {
-      return change({ turns: [], isRestored: true, missing: kept.ok ? null : 'all' });
+      change({ turns: [], isRestored: true, missing: kept.ok ? null : 'all' });
+      return void goOnIfAsked();
     }
-    const { conversationId, turns, truncated } = kept.conversation;
+    const { conversationId, turns, waiting, truncated } = kept.conversation;
     mine.id = conversationId;
     // The program has ended before the reply was complete.
     const last = turns.at(-1);
@@ -106,19 +113,26 @@ export function createTavrenChat({
     const unanswered =
       last?.who === 'you' || hasFailed ? (turns.findLast(({ who }) => who === 'you')?.text ?? null) : null;
     const end = last?.who === 'you' ? [failure(undefined, true)] : [];
-    change({ turns: [...turns, ...end], isRestored: true, missing: truncated ? 'earlier' : null, unanswered });
+    change({
+      turns: [...turns, ...end],
+      waiting: [...waiting, ...typed],
+      isRestored: true,
+      missing: truncated ? 'earlier' : null,
+      unanswered,
+    });
+    goOnIfAsked();
   }
 
-  function begin(message: string): void {
-    change({ isSending: true, tools: [], unanswered: null });
-    void ask(message);
+  function askNext(): void {
+    const [next, ...waiting] = snapshot().waiting;
+    if (next === undefined) return;
+    change({ waiting });
+    void ask(next);
   }
 
   async function ask(text: string): Promise<void> {
     const mine = talk;
     const isOver = () => mine !== talk;
-    await restoring;
-    if (isOver()) return;
     const { turns: before, missing } = snapshot();
     const asked: readonly ChatTurn[] = [...before, { who: 'you', text }];
     let reply = '';
@@ -133,16 +147,19 @@ export function createTavrenChat({
       const answer: ChatTurn[] = reply === '' ? [] : [{ who: 'tavren', text: reply }];
       const unanswered = failures.length > 0 ? text : null;
       change({ turns: [...asked, ...answer, ...failures], tools: [], isSending: false, unanswered });
-      keep(mine);
-      const [next, ...waiting] = snapshot().waiting;
-      // It may mean nothing without the question before it, which is to be asked again first.
-      if (next === undefined || unanswered !== null) return;
-      change({ waiting });
-      begin(next);
+      // The next one may mean nothing without this one, which is to be asked again first.
+      if (unanswered === null && snapshot().waiting.length > 0) askNext();
+      else keep();
     };
 
-    change({ turns: [...asked, { who: 'tavren', text: '' }], missing: missing === 'all' ? null : missing });
-    keep(mine);
+    change({
+      turns: [...asked, { who: 'tavren', text: '' }],
+      tools: [],
+      isSending: true,
+      missing: missing === 'all' ? null : missing,
+      unanswered: null,
+    });
+    keep();
     try {
       const handshake = await auth.chat(
         mine.id,
@@ -178,7 +195,7 @@ export function createTavrenChat({
     /** For as long as somebody is signed in. */
     attend(): () => void {
       talk = { id: '' };
-      restoring = restore();
+      void restore();
       const leave = live.onEngineEvent((event: EngineEvent) => {
         // It quotes mail, and the main process deletes what it keeps of it.
         if (event.event === 'mail_erasing') beginAnew();
@@ -192,8 +209,15 @@ export function createTavrenChat({
     send(text: string): boolean {
       const message = text.trim();
       if (message === '') return false;
-      if (snapshot().isSending) change({ waiting: [...snapshot().waiting, message] });
-      else begin(message);
+      const { isRestored, isSending, unanswered, waiting } = snapshot();
+      const isFree = isRestored && !isSending;
+      if (isFree && message === unanswered) {
+        void ask(message);
+        return true;
+      }
+      change({ waiting: [...waiting, message] });
+      if (isFree) askNext();
+      else if (isRestored) keep();
       return true;
     },
     newConversation(): void {
