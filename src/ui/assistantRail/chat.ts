@@ -2,7 +2,7 @@
  * The chat with the assistant in the Tavren cloud. A reply belongs to the conversation that asked: begun anew, the chat hears
  * nothing more of the former one. What was said is kept by the main process, as mail is.
  */
-import type { ChatTurn } from '../../../bridge/assistant.ts';
+import type { ChatTurn, KeptConversation } from '../../../bridge/assistant.ts';
 import type { TavrenAuthBridge } from '../../../bridge/authBridge.ts';
 import type { TavrenBridge } from '../../../bridge/bridge.ts';
 import type { EngineEvent } from '../../engine/events.ts';
@@ -99,14 +99,14 @@ export function createTavrenChat({
     const kept = await live.keptConversation().catch(() => ({ ok: false as const }));
     if (mine !== talk) return;
     // Whoever types faster than the disk answers means the old conversation.
-    const { waiting: typed } = snapshot();
-    const goOnIfAsked = () => typed.length > 0 && askNext();
-    if (!kept.ok || !kept.conversation) {
-      change({ turns: [], isRestored: true, missing: kept.ok ? null : 'all' });
-      return void goOnIfAsked();
-    }
-    const { conversationId, turns, waiting, truncated } = kept.conversation;
-    mine.id = conversationId;
+    const typed = snapshot().waiting;
+    if (kept.ok && kept.conversation) goOn(kept.conversation);
+    else change({ turns: [], isRestored: true, missing: kept.ok ? null : 'all' });
+    if (typed.length > 0) askNext();
+  }
+
+  function goOn({ conversationId, turns, waiting, truncated }: KeptConversation): void {
+    talk.id = conversationId;
     // The program has ended before the reply was complete.
     const last = turns.at(-1);
     const hasFailed = last?.who === 'tavren' && last.text.startsWith(NO_ANSWER);
@@ -115,12 +115,11 @@ export function createTavrenChat({
     const end = last?.who === 'you' ? [failure(undefined, true)] : [];
     change({
       turns: [...turns, ...end],
-      waiting: [...waiting, ...typed],
+      waiting: [...waiting, ...snapshot().waiting],
       isRestored: true,
       missing: truncated ? 'earlier' : null,
       unanswered,
     });
-    goOnIfAsked();
   }
 
   function askNext(): void {

@@ -14,7 +14,7 @@ import { MicPill, type MicPillProps } from './MicPill.tsx';
 import { recordVoice, toBase64, type Heard } from './microphone.ts';
 import { letterIn, newVoiceDraftId, voiceComposerMode } from './spokenLetter.ts';
 import { VoiceSendGate } from './voiceSendGate.ts';
-import { meaningOf, type VoicePorts } from './voiceTurn.ts';
+import type { VoicePorts } from './voiceTurn.ts';
 
 const FACTS = factsOf(accountOf('ann', 'ann@home.example'), accountOf('platform:7', 'ann@cloud.example'));
 const SIGNED = {
@@ -229,7 +229,6 @@ const answers = [
 ];
 for (const { answer, meaning, shows } of answers) {
   test(`“${answer}” means ${meaning}`, async () => {
-    assert.equal(meaningOf(answer), meaning);
     show();
     await speak();
     said.voiceTranscribe = () => ok({ transcript: answer });

@@ -13,6 +13,7 @@ import type { TypedAhead } from '../../composer/typedAhead.ts';
 import { claimFocus, type FocusClaim } from '../../focus.ts';
 import { shownFailure } from '../../shownFailure.ts';
 import type { Heard, Record, Recording } from './microphone.ts';
+import { meaningOf } from './spokenAnswer.ts';
 import { letterIn, letterOfWords, newVoiceDraftId, voiceComposerMode, type SpokenLetter } from './spokenLetter.ts';
 
 export type MicState =
@@ -69,24 +70,6 @@ const UNREADABLE = 'Tavren’s answer could not be read.';
 /** What is written for a mailbox in the cloud lies in no folder until it is sent. */
 const keptWords = ({ unsaved }: DraftMode) =>
   `Your letter ${unsaved ? 'is kept on this device until you send it' : 'lies in Drafts'}. Nothing was sent.`;
-
-type Meaning = 'yes' | 'no' | 'neither';
-
-const YES =
-  /\b(?:yes|yeah|yep|yup|sure|okay|ok|of course|absolutely|go ahead|go for it|(?<!ll )do it|open it|review it|please do)\b/i;
-const NO = /\b(?:no|nope|nah|not|never mind|don['’]t|cancel|stop|hold it)\b/i;
-/** What else stands in an answer. Any other word makes it something else, such as the next letter. */
-const BESIDE =
-  /\b(?:um|uh|oh|ah|hm+|well|please|thanks|thank you|fine|good|great|perfect|exactly|right|wrong|thing|now|yet|later|then|just|and|i['’](?:d|ll)|i|you|we|me|it|that|this|the|my|to|in|as|is|let['’]?s|looks|sounds|want|like|can|will|do|show|open|review|send|save|keep|leave|letter|drafts?|message|mail|email|composer)\b/i;
-
-/** Whoever says both has not decided. */
-export function meaningOf(answer: string): Meaning {
-  const rest = [YES, NO, BESIDE].reduce((text, words) => text.replace(new RegExp(words, 'gi'), ' '), answer);
-  if (/\p{L}/u.test(rest)) return 'neither';
-  const [isYes, isNo] = [YES.test(answer), NO.test(answer)];
-  if (isYes === isNo) return 'neither';
-  return isYes ? 'yes' : 'no';
-}
 
 const broken = (): Result<never> => ({ ok: false, error: { kind: 'upstream', message: 'Tavren doesn’t answer.' } });
 
