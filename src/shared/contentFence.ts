@@ -30,6 +30,8 @@ export const newFence = (): string => crypto.randomUUID().slice(-12);
 
 export const marksOf = (fence: string) =>
   [`\u27e6${OPEN_TAG} fence=${fence}\u27e7`, `\u27e6/${OPEN_TAG} fence=${fence}\u27e7`] as const;
+/** Whether a text was taken from an answer along with its marks. Nothing in the mailbox reads like that. */
+export const holdsMark = (text: string): boolean => text.includes(OPEN_TAG);
 /** What the fence adds to each text. */
 export const MARKS_CHARS = marksOf(newFence()).join('').length;
 

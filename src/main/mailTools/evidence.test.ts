@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { ClientCommand, Command } from '../../engine/commands.ts';
 import type { EngineEvent } from '../../engine/events.ts';
 import type { Evidence, EvidenceMessage, SendRecord } from '../../engine/evidence.ts';
+import { marksOf } from '../../shared/contentFence.ts';
 import {
   EngineMailEvidence,
   extractCode,
@@ -95,6 +96,24 @@ const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
   ]),
   ['wasSent', { ...about, since: 2, until: 1 }, 'was_sent could not answer: the window starts after it ends'],
   ['proveNeverSent', about, 'prove_never_sent could not answer: the store returned no verdict', () => found({})],
+  ...[
+    'Bo',
+    'Bo Lind',
+    'mailto:bo@two.example',
+    'bo@two.example, ann@two.example',
+    'ann@two.example, Bo <bo@two.example>',
+    marksOf('f1').join('bo@two.example'),
+    ['bo@two.example'],
+  ].map((recipient): [Verb, object, string] => [
+    'proveNeverSent',
+    { account_id, recipient, subject: 'Invoice' },
+    'prove_never_sent could not answer: recipient must be exactly one address or a domain, as "bo@two.example"',
+  ]),
+  [
+    'wasSent',
+    { account_id, subject: marksOf('f1').join('Invoice') },
+    'was_sent could not answer: subject holds the marks of an earlier answer; give only what stands between them',
+  ],
 ];
 
 test.for(failures)('%s %j is a failure, with its reason: %s', async ([verb, args, error, answer]) => {
@@ -112,6 +131,14 @@ test('what the provider found stands beside the answer, with whether that can be
   const search = async (args: object) =>
     ((await evidence.searchLocal({ query: 'x', server: true, ...args }))['provider'] as { status: string }).status;
   assert.deepEqual([await search({}), await search({ account_id })], ['unavailable', 'unknown']);
+});
+
+test('one person is named by an address, with a name or without, and many by a domain', async () => {
+  const never_sent = { proven: true, blockers: [] };
+  for (const recipient of [' bo+x@two.example', 'Lind, Bo <bo@two.example>', 'bö@localhost', 'two.example', '@two']) {
+    const { evidence } = start(() => found({ never_sent, incomplete_threads: [] }));
+    assert.equal((await evidence.proveNeverSent({ account_id, recipient }))['answer'], 'never_sent', recipient);
+  }
 });
 
 test('a send without an answer is neither sent nor unsent', async () => {
@@ -180,14 +207,13 @@ test('waits for a code, and looks for it where it is likely', async () => {
   assert.partialDeepStrictEqual(await read('Order (\\d{3})'), { code: '654', matched_in: 'body' });
 });
 
-const likely: [subject: string, text: string, code: string | undefined][] = [
+const likely: [subject: string, text: string, code: string][] = [
   ['Sign in', '2 January 2027\nUse this code to sign in to your account:\nG-662190', '662190'],
   ['482913 is your Harbour code', '© 2026 Harbour, 1200 Quay Road', '482913'],
   ['Order 654321', 'Your verification code is 2027.', '2027'],
   ['Anmeldung', 'Ihr Bestätigungscode lautet: 4711', '4711'],
   ['Rechnung 2026-10', 'PIN: 0815', '0815'],
   ['Confirm', 'Enter 771122 on the page', '771122'],
-  ['Crane hire 2026', 'From 2 January 2027', undefined],
   ['Payment', 'Your code for the payment of 2500 USD to Bo is 443321.', '443321'],
   ['Sign in', 'Hi anna4471, your code is 223344.', '223344'],
   ['Order 88231', 'Order 88231 - your code is 447100', '447100'],
@@ -195,10 +221,46 @@ const likely: [subject: string, text: string, code: string | undefined][] = [
   ['Überweisung', 'Ihre TAN für die Überweisung von 1500 EUR lautet 443321', '443321'],
   ['Sign in 443321', 'Harbour Ltd, postcode 20457', '443321'],
   ['Confirm', 'Your one-time password\n\n 443321 \n\nHarbour GmbH, 20457 Hamburg', '443321'],
+  ['Harbour', 'Here is the code to sign in to your account.\n\n481921\n\n1200 Quay Road, SE1 2AB', '481921'],
+  ['Log in', 'Your login code is:\n\n 739 204\n\nRequest #88213377 from 192.168.10.44', '739204'],
+  ['Confirm your email', 'Enter this confirmation code:\n5\n0\n3\n1\n7\n8\nPMB 99012, San Francisco', '503178'],
+  ['Harbour confirmation code', 'Your code is below.\n\nKXJ-92F\n\nSan Francisco, CA 94105', 'KXJ-92F'],
+  ['mTAN', 'Die TAN für 1.250,00 EUR an DE89 3704 0044 0532 0130 00 lautet 773120.', '773120'],
+  ['您的验证码', '您好，您的验证码是481921，请在10分钟内使用。客服电话：4008123123', '481921'],
+  ['認証番号', '以下の認証番号を入力してください。\n５５０１８２\n〒105-0011 東京都', '550182'],
+  ['인증번호 안내', '인증번호는 481921입니다. 고객센터 1588-1234', '481921'],
+  ['رمز الدخول', 'رمز الدخول: ٤٨١٩٢١', '481921'],
+  ['Вход', 'Ваш код подтверждения — 810233. ООО «Порт», 101000 Москва', '810233'],
 ];
-test.for(likely)('of "%s" / "%s" the code is %s', async ([subject, body_text, code]) => {
-  const { evidence } = start(() => found({ messages: [letter({ subject, body_text })] }));
-  assert.equal((await evidence.waitForOtp(about, null))['code'], code);
+const unlikely: [subject: string, text: string, guess: string][] = [
+  ['Crane hire 2026', 'From 2 January 2027', '2026'],
+  ['Receipt', 'Total 1500 EUR', '1500'],
+  ['Password changed', 'The password of account 4471220 was changed.', '4471220'],
+  ['20% off', 'Use discount code SAVE20 before 31 January.', 'SAVE20'],
+  ['Figures', 'Log in to see all\n12500\n13700\n14100', '12500'],
+];
+test('a letter’s code ends the wait, and another number is the answer only once no time is left', async () => {
+  const codeIn = async ([subject, body_text]: [subject: string, text: string, code: string]) => {
+    const { evidence } = start(() => found({ messages: [letter({ subject, body_text })] }));
+    const { code, is_guess = false } = await evidence.waitForOtp(about, null);
+    return [subject, body_text, code, is_guess];
+  };
+  for (const one of likely) assert.deepEqual(await codeIn(one), [...one, false]);
+  for (const one of unlikely) assert.deepEqual(await codeIn(one), [...one, true]);
+
+  const receipt = letter({ message_id: 'm0', body_text: 'Total 1500 EUR' });
+  const code = letter({ body_text: 'Your code: 48213' });
+  const { evidence } = start((_, atMs) => found({ messages: atMs < START + 6000 ? [receipt] : [code, receipt] }));
+  assert.partialDeepStrictEqual(await evidence.waitForOtp(about, null), { code: '48213', latency_ms: 6000 });
+});
+
+test('the next sign-in gets the next code, also where both are the same', async () => {
+  const [first, second] = ['m1', 'm2'].map((message_id) => letter({ message_id, subject: 'Your code: 48213' }));
+  for (const regex of [undefined, '\\d{5}']) {
+    const { evidence } = start((_, atMs) => found({ messages: atMs < START + 6000 ? [first!] : [second!, first!] }));
+    const next = async () => (await evidence.waitForOtp({ ...about, regex }, null))['message_id'];
+    assert.deepEqual([await next(), await next(), await next()], ['m1', 'm2', undefined]);
+  }
 });
 
 const woken = (command: ClientCommand, answer: object) =>

@@ -9,14 +9,16 @@ import type { AccountId } from '../../engine/accounts.ts';
 import type { ClientCommand } from '../../engine/commands.ts';
 import type { EngineEvent, EngineEventName, EventOf } from '../../engine/events.ts';
 import type { Evidence, EvidenceMessage, EvidenceQuery } from '../../engine/evidence.ts';
+import { holdsMark } from '../../shared/contentFence.ts';
 import { failureText } from '../../shared/failureText.ts';
 import { decodeFile, untilArrived } from '../attachments/engineFetch.ts';
 import { type EngineCommandPort, unexpectedAnswer } from '../engine/ports.ts';
+import { createPace } from '../pace/pace.ts';
 import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
 import { resolveScopedAccountId, sha256Of, textOfBytes } from './engineStore.ts';
 import type { MailEvidence } from './mailTool.ts';
 import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
-import { likelyCodeIn } from './likelyCode.ts';
+import { CERTAIN, likelyCodeIn } from './likelyCode.ts';
 import { findOnThread } from './patternThread.ts';
 
 const SECOND = 1000;
@@ -36,6 +38,7 @@ const OTP_DEFAULT_WAIT_MS = MINUTE;
 /** So that the answer still arrives within the request's own time. */
 const ANSWER_MS = 2 * SECOND;
 const READ_EVERY_MS = SECOND;
+const LONGEST_TURN_MS = 5;
 const WAKE_EVERY_MS = 5 * SECOND;
 
 /** The mail engine does nothing else while it searches: in a full store each word takes it up to 30 ms. */
@@ -84,20 +87,11 @@ export function firstCode<Message extends SearchedMessage>(
   return null;
 }
 
-/** Of the first letter that has one. */
-export function likeliestCode<Message extends SearchedMessage>(
-  messages: readonly Message[],
-): PlacedCode<Message> | null {
-  for (const message of messages) {
-    const found = placesIn([message]).flatMap(({ text, ...place }) => {
-      const likely = likelyCodeIn(text);
-      return likely ? [{ ...likely, ...place }] : [];
-    });
-    const [best] = found.sort((one, other) => other.weight - one.weight);
-    if (best) return { code: best.code, where: best.where, message };
-  }
-  return null;
+interface FoundCode extends PlacedCode<EvidenceMessage> {
+  /** As `likelyCode.ts` weighs it; infinite where an agent's own pattern fits. */
+  weight: number;
 }
+const nameOfCode = ({ message, code }: Pick<FoundCode, 'message' | 'code'>) => `${message.message_id} ${code}`;
 
 function isPattern(source: string): boolean {
   try {
@@ -126,9 +120,27 @@ const fail = (error: string): Failure => ({ ok: false, error });
 const wholeNumber = (value: unknown): number | undefined =>
   Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : undefined;
 const firstText = (...values: unknown[]): string | undefined => values.find(isNonEmptyText);
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
+
+const DOMAIN = String.raw`[\p{L}\p{M}\p{N}_-]+(?:\.[\p{L}\p{M}\p{N}_-]+)*`;
+const ADDRESS = String.raw`[\p{L}\p{M}\p{N}.!#$%&'*+/=?^_\x60{|}~-]+@${DOMAIN}`;
+const ONE_ADDRESS = new RegExp(String.raw`^(?:${ADDRESS}|[^<>@]*<${ADDRESS}>)$`, 'u');
+/** One word alone is a name. */
+const ONE_DOMAIN = new RegExp(String.raw`^(?:@|(?=[^.]+\.))${DOMAIN}$`, 'u');
+
+/** Whatever else names somebody fits no letter at all, and would prove that there is none. */
+function whyNobody(name: string, value: unknown): string | undefined {
+  const isOne = typeof value === 'string' && [ONE_ADDRESS, ONE_DOMAIN].some((one) => one.test(value.trim()));
+  return isOne || !isGiven(value) ? undefined : `${name} must be exactly one address or a domain, as "bo@two.example"`;
+}
+
+const withMarks = (name: string, text = '') =>
+  holdsMark(text) ? `${name} holds the marks of an earlier answer; give only what stands between them` : undefined;
 
 /** The index looks for words alone. With anything else, it would find nothing, or the opposite. */
 function whyUnreadable(query = ''): string | undefined {
+  const marked = withMarks('query', query);
+  if (marked) return marked;
   // Counted as the index counts them: "a.b" is two.
   const words = query.match(/[\p{L}\p{M}\p{N}\p{Co}]+/gu) ?? [];
   if (words.length > MOST_SEARCH_WORDS || query.length > MOST_SEARCH_CHARS) {
@@ -143,13 +155,13 @@ function whyUnreadable(query = ''): string | undefined {
     : 'query takes words alone, and "words in a row" in quotes; leave out operators such as from:, OR and -';
 }
 
-const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
-
 export class EngineMailEvidence implements MailEvidence {
   readonly #port: Pick<EngineCommandPort, 'sendCommand'>;
   readonly #nextId: () => number;
   readonly #now: () => number;
   readonly #sleep: (ms: number) => Promise<unknown>;
+  /** Codes that somebody has got: the next sign-in needs another one. */
+  readonly #given = new Set<string>();
 
   constructor(
     port: Pick<EngineCommandPort, 'sendCommand'>,
@@ -261,8 +273,10 @@ export class EngineMailEvidence implements MailEvidence {
   async sentEvidence(args: ToolArguments): Promise<{ ok: true; evidence: Evidence; window: EvidenceWindow } | Failure> {
     const accountId = resolveScopedAccountId(args);
     if (!accountId) return fail('account_id required');
-    const recipient = firstText(args['recipient'], args['to']);
-    const subject = firstText(args['subject']);
+    const named = [args['recipient'], args['to']].find(isGiven);
+    const [recipient, subject] = [firstText(named), firstText(args['subject'])];
+    const unclear = whyNobody('recipient', named) ?? withMarks('subject', subject);
+    if (unclear) return fail(unclear);
     if (!recipient && !subject) return fail('recipient or subject required');
     const window = this.#windowOf(args);
     if ('error' in window) return window;
@@ -333,6 +347,8 @@ export class EngineMailEvidence implements MailEvidence {
     const sender = firstText(args['sender']);
     const source = firstText(args['regex']);
     if (!accountId) return { error: 'account_id required' };
+    const unclear = whyNobody('recipient', args['recipient']) ?? whyNobody('sender', args['sender']);
+    if (unclear) return { error: unclear };
     if (!recipient) return { error: 'recipient required' };
     if (source && !isPattern(source)) return { error: 'regex is not a valid pattern' };
     const startMs = this.#now();
@@ -356,6 +372,13 @@ export class EngineMailEvidence implements MailEvidence {
     /** A letter whose text has come since is another one. */
     const searched = new Set<string>();
     const nameOf = ({ message_id, body_text }: EvidenceMessage) => `${message_id} ${body_text !== null}`;
+    let guess: (FoundCode & { readMs: number }) | null = null;
+    const answerOf = ({ code, where, message }: FoundCode, readMs: number) => ({
+      code,
+      matched_in: where,
+      message_id: message.message_id,
+      latency_ms: readMs - startMs,
+    });
     let wakeFailure = '';
     let wakeAtMs = startMs;
     const isEnded = () => signal?.aborted === true;
@@ -370,20 +393,56 @@ export class EngineMailEvidence implements MailEvidence {
       if (!read.ok) return { error: `could not read mail: ${read.error}` };
       const fresh = read.evidence.messages.filter((message) => !searched.has(nameOf(message)));
       for (const message of fresh) searched.add(nameOf(message));
-      const found = source ? await firstCodeOnThread(source, fresh) : likeliestCode(fresh);
+      const found = source ? await this.#matchIn(source, fresh) : await this.#likeliestIn(fresh);
       if (found === 'too_slow') return { error: 'regex takes too long; use a simpler pattern' };
-      if (found && !isEnded()) {
-        const { message_id } = found.message;
-        return { code: found.code, matched_in: found.where, message_id, latency_ms: readMs - startMs };
-      }
+      if (isEnded()) break;
+      if (found && found.weight >= CERTAIN && this.#take(found)) return answerOf(found, readMs);
+      // Of two that are as likely, the one that came later.
+      if (found && found.weight >= (guess?.weight ?? -Infinity)) guess = { ...found, readMs };
       const leftMs = startMs + budget - this.#now();
       if (leftMs <= 0) {
+        if (guess && this.#take(guess)) return { ...answerOf(guess, guess.readMs), is_guess: true };
         const cause = wakeFailure && `; the account could not be woken (${wakeFailure})`;
         return { error: `no code came: timed out after ${budget} ms${cause}` };
       }
       await Promise.race([this.#sleep(Math.min(READ_EVERY_MS, leftMs)), ended]);
     }
     return { error: 'the wait was ended' };
+  }
+
+  /** False for one that somebody has got already. */
+  #take(found: FoundCode): boolean {
+    const name = nameOfCode(found);
+    const isNew = !this.#given.has(name);
+    this.#given.add(name);
+    return isNew;
+  }
+
+  /** In the latest letter that surely has a code, else the likeliest number of all. */
+  async #likeliestIn(messages: readonly EvidenceMessage[]): Promise<FoundCode | null> {
+    const pace = createPace(LONGEST_TURN_MS);
+    let best: FoundCode | null = null;
+    for (const message of messages) {
+      const likely = likelyCodeIn(message.subject ?? '', message.body_text ?? '');
+      const isNew = likely && !this.#given.has(nameOfCode({ ...likely, message }));
+      if (isNew && likely.weight > (best?.weight ?? -Infinity)) best = { ...likely, message };
+      if (best && best.weight >= CERTAIN) return best;
+      if (pace.isSpent()) await pace.rest();
+    }
+    return best;
+  }
+
+  async #matchIn(source: string, messages: readonly EvidenceMessage[]): Promise<FoundCode | null | 'too_slow'> {
+    for (let places = placesIn(messages); places.length > 0;) {
+      const texts = places.map(({ text }) => text);
+      const found = await findOnThread(source, texts);
+      if (found === null || found === 'too_slow') return found;
+      const { where, message } = places[found.at]!;
+      const match = { code: found.code, where, message, weight: Infinity };
+      if (!this.#given.has(nameOfCode(match))) return match;
+      places = places.slice(found.at + 1);
+    }
+    return null;
   }
 
   /** Has the account look for new mail now. */
@@ -446,19 +505,4 @@ function messageOf(args: ToolArguments): { account_id: AccountId; message_id: st
   const [account_id, message_id] = [resolveScopedAccountId(args), firstText(args['message_id'])];
   if (!account_id) return { error: 'account_id required' };
   return message_id ? { account_id, message_id } : { error: 'message_id required' };
-}
-
-async function firstCodeOnThread<Message extends SearchedMessage>(
-  source: string,
-  messages: readonly Message[],
-): Promise<PlacedCode<Message> | null | 'too_slow'> {
-  const places = placesIn(messages);
-  if (places.length === 0) return null;
-  const found = await findOnThread(
-    source,
-    places.map(({ text }) => text),
-  );
-  if (found === null || found === 'too_slow') return found;
-  const { where, message } = places[found.at]!;
-  return { code: found.code, where, message };
 }

@@ -208,7 +208,7 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_mark_read', { message_id: 'm1', read: 'false' }, /read must be true or false/],
     ['mail_create_folder', { account_id: ANN, name: 'Work/New' }, /cannot be the name/],
     ['mail_create_folder', { account_id: ANN, name: 'Work' }, /exists already/],
-    ['mail_create_folder', { account_id: ANN, name: 'New', parent: 'work' }, /no such parent/],
+    ['mail_create_folder', { account_id: ANN, name: 'New', parent: 'Wrok' }, /no such parent/],
     ['mail_rename_folder', { account_id: ANN, key: 'Work', new_name: 'a\nb' }, /cannot be the name/],
     ['mail_create_folder', { name: 'New' }, /account_id required/],
     ['mail_create_folder', { account_id: ANN }, /folder name required/],
@@ -245,6 +245,50 @@ test('nobody is asked for what can’t be done', async () => {
     assert.match(textOf(await run(tool, { ...cloud, response: 'yes' })), /Tavren cloud/);
     assert.deepEqual([done, asked], [[], []], tool);
   }
+});
+
+test('a folder is found by the name that its user sees, and of several the agent names the one', async () => {
+  const named = (scope_key: string, display_name: string, role = scope_key, parent: string | null = null) => ({
+    ...folder(scope_key, role, parent),
+    display_name,
+  });
+  const folders = [
+    named('INBOX', 'Inbox', 'inbox'),
+    named('Trash', 'Trash', 'trash'),
+    named('Trash/Acme', 'Acme', 'Trash/Acme', 'Trash'),
+    named('Clients', 'Clients'),
+    named('Clients/Acme', 'Acme', 'Clients/Acme', 'Clients'),
+    named('Clients/Old', 'Old', 'Clients/Old', 'Clients'),
+    named('Mail/Old', 'Old'),
+    named('INBOX.Receipts', 'Receipts'),
+    named('INBOX.Receipts.Clients', 'Clients', 'INBOX.Receipts.Clients', 'INBOX.Receipts'),
+  ];
+  const set = setUp({ foldersForAccount: async () => folders, hasCategories: (account) => account !== ANN });
+  const place = async (tool: string, argument: string, value: unknown) => {
+    const answer = await set.run(tool, { account_id: ANN, message_id: 'm1', new_name: 'New', [argument]: value });
+    return typeof answer === 'string' ? answer : set.done.at(-1)![1][argument];
+  };
+  const cases: [tool: string, argument: string, value: unknown, place: unknown][] = [
+    ['mail_move', 'to', { custom: 'Acme' }, { custom: 'Clients/Acme' }],
+    ['mail_move', 'to', 'receipts', { custom: 'INBOX.Receipts' }],
+    ['mail_move', 'to', 'Inbox', 'inbox'],
+    ['mail_move', 'to', { custom: 'Clients' }, { custom: 'Clients' }],
+    ['mail_label', 'label', { custom: 'Receipts' }, { custom: 'INBOX.Receipts' }],
+    ['mail_rename_folder', 'key', 'Acme', 'Clients/Acme'],
+    [
+      'mail_move',
+      'to',
+      'Old',
+      'mail_move: several folders are called "Old"; name the one by its key: "Clients/Old", "Mail/Old" — nothing was done',
+    ],
+    [
+      'mail_move',
+      'to',
+      'Trash',
+      'mail_move: agents move nothing to Trash or Spam; mail_quarantine sets a message aside — nothing was done',
+    ],
+  ];
+  for (const [tool, argument, value, found] of cases) assert.deepEqual(await place(tool, argument, value), found);
 });
 
 test('a change waits for a yes, and only a mark on one message does without', async () => {

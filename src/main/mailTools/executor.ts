@@ -18,6 +18,7 @@ import type {
   ToolArguments,
 } from '../auth/toolRequest.ts';
 import { batchFolderAllowed, batchScopeOf, createBatchGrants, grantKey, placeOf } from './batchGrants.ts';
+import { withFolderKeys } from './calledFolders.ts';
 import { sendDomain } from './domainSending.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
 import { withOpenNames } from './eventNames.ts';
@@ -236,8 +237,12 @@ export class MailToolExecutor implements MailToolRunner {
     return refusal ?? this.#stopped(call) ?? this.#act(known);
   }
 
-  async #act(call: Call): Promise<ToolAnswer> {
-    const { tool, args } = call;
+  async #act(given: Call): Promise<ToolAnswer> {
+    const { tool } = given;
+    const named = withFolderKeys(tool, given.args, await this.#foldersFor(given), this.#options.hasCategories);
+    if (!named.ok) return named;
+    const { args } = named;
+    const call = { ...given, args };
     const [store, calendars] = [this.#store, this.#calendars];
     switch (tool) {
       case 'mail_compose_draft':

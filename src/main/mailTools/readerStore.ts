@@ -21,7 +21,9 @@ import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import type { MailSearchResult } from '../search/mailSearch.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
 import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
+import { folderCalled } from './calledFolders.ts';
 import type { MailImapStore, ReadFolders } from './mailTool.ts';
+import type { Failed } from './toolFailure.ts';
 import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 
 export interface ReaderBackedMailStoreDeps {
@@ -79,7 +81,9 @@ export class ReaderBackedMailStore implements MailImapStore {
     const { reader } = this.#deps;
     try {
       if (!(await this.#goLive(accountId))) return { threads: [], error: NO_SOURCE };
-      const folder = asFolder(args['folder']);
+      const called = await this.#folderCalled(accountId, asFolder(args['folder']));
+      if (!called.ok) return { threads: [], error: called.error };
+      const { folder } = called;
       const first = typeof offset === 'number' && Number.isFinite(offset) ? Math.max(0, Math.floor(offset)) : 0;
       const headers = await reader.listThreads({
         accountId,
@@ -89,7 +93,7 @@ export class ReaderBackedMailStore implements MailImapStore {
         offset: first,
       });
       if (headers.length === 0 && !(await this.#isReadHere(accountId))) return { threads: [], error: NO_SOURCE };
-      if (headers.length === 0 && folder !== null && !(await this.#hasFolder(accountId, folder))) {
+      if (headers.length === 0 && !called.isKnown) {
         return { threads: [], error: 'there is no such folder in this mailbox' };
       }
       const threads = whatFits(headers.map(headerSummary));
@@ -254,11 +258,18 @@ export class ReaderBackedMailStore implements MailImapStore {
     return reader.isLive && (accountId === '' || (await reader.getInitialPageForAccount(accountId)) !== null);
   }
 
-  /** As long as nobody has looked for its folders, it may have any. */
-  async #hasFolder(accountId: AccountId, key: string): Promise<boolean> {
-    if (isWellKnownRole(key) || GOOGLE_MARKS.includes(key) || key.startsWith(SNOOZED_PREFIX)) return true;
+  /** By its key, or as its user calls it. As long as nobody has looked for the folders, there may be any. */
+  async #folderCalled(
+    accountId: AccountId,
+    name: string | null,
+  ): Promise<{ ok: true; folder: string | null; isKnown: boolean } | Failed> {
+    const isList = name === null || isWellKnownRole(name) || GOOGLE_MARKS.includes(name);
+    if (isList || name.startsWith(SNOOZED_PREFIX)) return { ok: true, folder: name, isKnown: true };
     const folders = await this.#deps.reader.foldersForAccount(accountId);
-    return folders.length === 0 || folders.some(({ scope_key, role }) => [scope_key, role].includes(key));
+    const called = folderCalled(name, folders);
+    if (!called.ok) return called;
+    const { folder } = called;
+    return { ok: true, folder: folder?.role ?? name, isKnown: folder !== undefined || folders.length === 0 };
   }
 
   async #readThread(accountId: AccountId, threadId: string): Promise<MessageModel[]> {
