@@ -80,7 +80,10 @@ beforeAll(async () => {
     folder: mkdtempSync(join(tmpdir(), 'agent-port-journey-server-')),
     users: { [NORA.email]: NORA.password },
   });
-  for (const subject of ['Harbour', 'Oars']) await server.deliver('nora', letter(subject));
+  for (const subject of ['Harbour', 'Oars', 'Ferry']) await server.deliver('nora', letter(subject));
+  const client = await connectImap(accountOn(server, NORA));
+  await client.mailboxCreate('Clients/Acme');
+  await client.logout();
   application = await Application.open({ userData: join(folder, 'profile') });
   await application.ready();
   await application.addMailbox(accountOn(server, NORA));
@@ -107,6 +110,25 @@ test('an agent finds mail, marks it, and archives it with a yes', async () => {
   await application.act({ do: 'answerDialog', button: 'Confirm' });
   assert.equal((await archived).body['ok'], true);
   await until('it lies in the archive', () => isIn('Archive', 'Harbour'));
+});
+
+test('an agent files mail where its user says, and gets the code of each sign-in once', async () => {
+  const message_id = await messageOf('Ferry');
+  const moved = call('POST /mail/move', { message_id, to: 'Acme' });
+  await application.untilAsked(/Message: Ferry[^]*Move to folder: .*Clients\/Acme/);
+  await application.act({ do: 'answerDialog', button: 'Confirm' });
+  assert.equal((await moved).body['ok'], true);
+  await until('it lies there', () => isIn('Clients/Acme', 'Ferry'));
+  const listed = outputOf(await call('POST /mail/list_threads', { folder: 'acme' }));
+  assert.match(listed['threads'][0]?.subject, /Ferry/);
+
+  for (const code of ['481921', '730115']) {
+    const wait = call('POST /mail/wait_for_otp', { recipient: NORA.email, timeout_ms: 30_000 });
+    await server.deliver('nora', letter(`Login${code}`, `Here is the code to sign in to your account.\n\n${code}`));
+    assert.match(outputOf(await wait)['code'], new RegExp(code));
+  }
+  const proof = await call('POST /mail/prove_never_sent', { recipient: 'Bo Lind' });
+  assert.match(JSON.stringify(proof.body), /must be exactly one address or a domain/);
 });
 
 test('a new token while the old one waits for a code and asks something: no code, no question, nothing done', async () => {

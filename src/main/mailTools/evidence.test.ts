@@ -214,6 +214,7 @@ const likely: [subject: string, text: string, code: string][] = [
   ['Anmeldung', 'Ihr Bestätigungscode lautet: 4711', '4711'],
   ['Rechnung 2026-10', 'PIN: 0815', '0815'],
   ['Confirm', 'Enter 771122 on the page', '771122'],
+  ['Harbour 662190', 'Use it to sign in.\n\n118273\n\nHarbour', '662190'],
   ['Payment', 'Your code for the payment of 2500 USD to Bo is 443321.', '443321'],
   ['Sign in', 'Hi anna4471, your code is 223344.', '223344'],
   ['Order 88231', 'Order 88231 - your code is 447100', '447100'],

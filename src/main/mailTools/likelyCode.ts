@@ -63,7 +63,7 @@ const SIGNS: readonly (readonly [weight: number, where: 'before' | 'after', patt
   [
     -9,
     'before',
-    /(?:order|ticket|invoice|rechnung|bestellung|account|konto|customer|kunde|reference|ref|case|card|version|line|©|#|(?<!\p{L})no)(?:[ -]?(?:number|nummer|nr|no|id)[ :.#-]*\n?|[ :.#-]*)$/iu,
+    /(?:order|auftrag|commande|pedido|ordine|заказ|ticket|invoice|rechnung|bestellung|account|konto|customer|kunde|reference|ref|case|card|version|line|©|#|(?<!\p{L})no)(?:[ -]?(?:number|nummer|nr|no|id)[ :.#-]*\n?|[ :.#-]*)$/iu,
   ],
   [-6, 'before', /(?:tel|phone|call|fax|hotline|电话|お問い合わせ|고객센터)[^\n\d]{0,12}$/iu],
   // A column of numbers.
@@ -127,8 +127,10 @@ export function likelyCodeIn(subject: string, body: string): LikelyCode | null {
     const before = text.slice(Math.max(0, index - LOOK_CHARS), index).replace(/(?<![\p{L}\d])[A-Z]{1,2}-$/u, '');
     const after = text.slice(index + number.length, index + number.length + LOOK_CHARS);
     const isNear = words.some((at) => at < index && index - at < NEAR_CHARS);
-    const context = (isSignIn ? 1 : 0) + (isNear ? (IS_BEFORE.test(before) ? 6 : 3) : 0);
-    const weight = weightOf(code, before, after) + context;
+    let weight = weightOf(code, before, after) + (isSignIn ? 1 : 0);
+    if (isNear) weight += IS_BEFORE.test(before) ? 6 : 3;
+    // "Harbour 662190"
+    if (index + 6 === title.length && /^\d{6}$/.test(number) && (isSignIn || words.length > 0)) weight += 5;
     if (!best || weight > best.weight) best = { code, where: index < title.length ? 'subject' : 'body', weight };
   }
   return best;

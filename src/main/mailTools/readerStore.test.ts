@@ -66,7 +66,7 @@ beforeAll(() => {
   db.prepare('UPDATE thread SET has_attachment = 1 WHERE thread_id = ?').run('coming');
   db.prepare(
     `INSERT INTO account_folder (account_id, scope_key, role, display_name, selectable, sort_order)
-     VALUES (?, 'Empty', 'Empty', 'Empty', 1, 1)`,
+     VALUES (?, 'Mail/Empty', 'Mail/Empty', 'Empty', 1, 1)`,
   ).run(ME);
   db.close();
   host = new LiveReaderHost({ env: {}, daemonDbPath: path });
@@ -217,7 +217,7 @@ test('what cannot be read is a failure with its reason, and no account shows the
 
 test('lists hold what a model needs to choose a conversation', async () => {
   const { store } = setUp({ defaultAccountId: () => WORK });
-  for (const folder of ['Empty', 'spam']) {
+  for (const folder of ['Mail/Empty', 'empty', 'spam']) {
     assert.deepEqual(await store.listThreads({ account_id: ME, folder }), { threads: [] });
   }
   const { threads } = await store.listThreads({ folder: 'INBOX', limit: 10 });
