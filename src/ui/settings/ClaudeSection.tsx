@@ -38,6 +38,22 @@ export function ClaudeSection() {
           onChange={(aiLocalFallback) => void set({ aiLocalFallback })}
         />
       </SettingGroup>
+      <SettingGroup title="What your Claude reads, and when">
+        <dl className="tavren-claude-ways">
+          <dt>You open the Digest</dt>
+          <dd>Sender, subject and first words of the newest conversations in your Inbox.</dd>
+          <dt>You read with the assistant open</dt>
+          <dd>The whole message, to find instructions that are hidden in it.</dd>
+          <dt>You ask for something</dt>
+          <dd>
+            The conversation that is open or that it is about. For a draft or a signature, also messages that you have
+            sent.
+          </dd>
+        </dl>
+        <p className="tavren-settings-note">
+          Each time is one call that your Claude account counts. While nobody is at this window, none is made.
+        </p>
+      </SettingGroup>
       <SettingGroup title="Where your messages go">
         <dl className="tavren-claude-ways">
           <dt>API key</dt>

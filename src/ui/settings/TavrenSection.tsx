@@ -62,7 +62,7 @@ function whereItThinks(isSignedIn: boolean, hasClaude: boolean): string {
     return 'The assistant thinks with your own Claude account: what it reads goes straight to Anthropic, not to Tavren’s servers.';
   }
   const onServers =
-    'The assistant thinks on Tavren’s servers, over your signed-in connection, encrypted on the way. While you are signed in, they also hear the subject of each conversation that you read.';
+    'The assistant thinks on Tavren’s servers, over your signed-in connection, encrypted on the way. While you are signed in, they also hear the subject of each conversation that you read, and the assistant can search and read all your mail and calendars at any time, without asking you.';
   return hasClaude
     ? `${onServers} Where they can’t be reached, it thinks with your own Claude account, and what it reads goes straight to Anthropic.`
     : onServers;
