@@ -54,6 +54,11 @@ export function AIDrawer({ connector, threadId, title, onClose, onOpenSource }: 
           </Button>
         )}
       </div>
+      {onOpenSource && (
+        <footer>
+          <Button onClick={() => onOpenSource()}>Open the conversation</Button>
+        </footer>
+      )}
     </section>
   );
 }
@@ -89,11 +94,6 @@ function Sources({
         {citations.length === 0 && <p>This summary names none.</p>}
         {citations.length > 0 && onOpenSource && <p>Open a source to check the summary against it.</p>}
       </section>
-      {citations.length === 0 && onOpenSource && (
-        <Button size="small" onClick={() => onOpenSource()}>
-          Open the conversation
-        </Button>
-      )}
     </>
   );
 }
