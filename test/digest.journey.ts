@@ -82,6 +82,10 @@ test('a window begins with the Digest that the last one was left with, and asks 
   cloud.requests.length = claude.asked.length = 0;
   await scene.open();
   const { application } = scene;
+  // Where the cloud fails, the user would pay for the brief.
+  await application.untilShown('Your brief is made as soon as');
+  assert.deepEqual([briefsAsked(), claude.asked.length], [0, 0]);
+  await application.act({ do: 'pointAt', selector: '.digest' });
   await application.untilShown('Say who meets the inspector');
   assert.deepEqual([briefsAsked(), claude.asked.length], [1, 0]);
 

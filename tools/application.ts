@@ -27,6 +27,7 @@ export type ApplicationAction =
   | { do: 'evaluate'; expression: string }
   | { do: 'capture' }
   | { do: 'click'; selector: string }
+  | { do: 'pointAt'; selector: string }
   | { do: 'clickTwice'; selector: string; pauseMs: number }
   | { do: 'hold'; selector: string; forMs: number }
   | { do: 'type'; text: string }

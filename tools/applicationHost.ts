@@ -89,6 +89,8 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
       return window().contents.capturePage();
     case 'click':
       return driver().click(action.selector);
+    case 'pointAt':
+      return driver().pointAt(action.selector);
     case 'clickTwice':
       return driver().clickTwice(action.selector, action.pauseMs);
     case 'hold':

@@ -33,6 +33,7 @@ import { readAccountsAhead } from './accountsHub/accountsHub.ts';
 import { draftIdFromPopoutUrl } from '../shared/compose/popout.ts';
 import { App } from './App.tsx';
 import { applyAppearance } from './appearance.ts';
+import { followDeeds } from './attendance.ts';
 import { getBridge } from './bridge/bridge.ts';
 import { typedAhead } from './composer/typedAhead.ts';
 import { installDropNavigationGuard } from './dropGuard.ts';
@@ -54,6 +55,7 @@ try {
 installDropNavigationGuard(window);
 ignoreUnseenClicks(window);
 followSteps(document);
+followDeeds(document);
 typedAhead.followKeys(isOfWords);
 holdPresses(document);
 undoOnlyWhereWritten(document);

@@ -7,6 +7,8 @@ import { readFocus } from './spoken.ts';
 export interface WindowDriver {
   /** Clicks the middle of the first element that matches, after scrolling to it. */
   click(selector: string, button?: 'left' | 'right'): Promise<void>;
+  /** Moves the mouse there, over the page. */
+  pointAt(selector: string): Promise<void>;
   /** At one place, whatever the first click changes there. */
   clickTwice(selector: string, pauseMs: number): Promise<void>;
   /** Holds the mouse down on it for so long, and slips a little like any hand. */
@@ -138,6 +140,15 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
   }
   return {
     click: async (selector, button) => clickAt(session, await middleOf(selector), button),
+    async pointAt(selector) {
+      const { x, y } = await middleOf(selector);
+      for (const at of [
+        { x: x - 4, y },
+        { x, y },
+      ]) {
+        await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
+      }
+    },
     async clickTwice(selector, pauseMs) {
       const place = await middleOf(selector);
       await clickAt(session, place);

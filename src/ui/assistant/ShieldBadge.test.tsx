@@ -1,13 +1,14 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, render, screen } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import {
   disconnectedConnector,
   type Result,
   type ScanInboundResponse,
   type TavrenConnector,
 } from '../../connector/connector.ts';
+import { followDeeds } from '../attendance.ts';
 import { levelForRisk, verdictFromScan } from './shield.ts';
 import { ShieldBadge, type ShieldBadgeProps } from './ShieldBadge.tsx';
 
@@ -77,6 +78,21 @@ test('a letter is scanned once, and what is found about another one is dropped',
   render(badge('b'));
   await act(async () => {});
   assert.deepEqual([shown()[0], scanned], ['danger', ['a', 'b']]);
+});
+
+test('another assistant that takes over by itself scans the letter again once somebody is there', async () => {
+  const stop = followDeeds(document);
+  vi.useFakeTimers();
+  const [before, after] = [scene(() => found(0, 'dirty')), scene(() => found(0, 'dirty'))];
+  const { rerender } = render(before.badge('a'));
+  rerender(after.badge('a'));
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  assert.deepEqual([before.scanned, after.scanned], [['a'], []]);
+  document.dispatchEvent(new KeyboardEvent('keydown'));
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  assert.deepEqual([after.scanned, shown()[0]], [['a'], 'safe']);
+  vi.useRealTimers();
+  stop();
 });
 
 test('a scan that tells nothing of use never reads as safe', async () => {

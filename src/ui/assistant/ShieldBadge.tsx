@@ -1,6 +1,7 @@
 /** How far the letter that is read can be trusted not to steer the assistant. Each letter is scanned once, while this is shown. */
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { TavrenConnector } from '../../connector/connector.ts';
+import { onceSomebodyIsHere } from '../attendance.ts';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
 import { describeVerdict, SHIELD_LABEL, verdictFromScan, type ShieldVerdict } from './shield.ts';
@@ -92,12 +93,20 @@ function useScan({ connector, messageId, purifiedHtml, onVerdict }: ShieldBadgeP
     setFound({ letter, scan });
     if (typeof scan === 'object') onVerdict?.(scan);
   });
+  const first = useRef(letter);
   useEffect(() => {
     let isShown = true;
-    void scannedOnce(letter.connector, letter.messageId, letter.purifiedHtml).then((scan) => {
-      if (isShown) settle(scan);
-    });
-    return () => void (isShown = false);
+    const begin = () =>
+      void scannedOnce(letter.connector, letter.messageId, letter.purifiedHtml).then((scan) => {
+        if (isShown) settle(scan);
+      });
+    if (first.current.messageId !== letter.messageId) first.current = letter;
+    // Another assistant took over by itself.
+    const stop = first.current === letter ? begin() : onceSomebodyIsHere(begin);
+    return () => {
+      isShown = false;
+      stop?.();
+    };
   }, [letter]);
   return found?.letter === letter ? found.scan : 'scanning';
 }

@@ -11,6 +11,8 @@ export interface Assistant {
   entitlements: readonly Entitlement[];
   /** Only the cloud transcribes, previews and undoes. */
   hasCloud: boolean;
+  /** It may be asked, and the user pays for each answer. */
+  hasOwnClaude?: boolean;
   /** False for a moment after the page's start. */
   isKnown: boolean;
 }

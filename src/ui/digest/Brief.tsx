@@ -1,11 +1,13 @@
 /** The brief of one mailbox: asked for when it is opened, and kept on the screen while a newer one fails to come. */
-import { useEffect, useState, useSyncExternalStore, type MouseEvent } from 'react';
+import { useEffect, useState, useSyncExternalStore, type MouseEvent, type RefObject } from 'react';
 import type { DialStop } from '../../connector/autonomyGate.ts';
 import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { knownAccount } from '../accountsHub/accountsHub.ts';
+import { assistantOfPage } from '../assistant/aiConnector.ts';
 import { assistantFailureText } from '../assistant/assistantFailureText.ts';
+import { hasBeenUsed, onceSomebodyIsHere } from '../attendance.ts';
 import { formatClock } from '../calendar/calendarModel.ts';
 import { clockAt } from '../calendar/zoneClock.ts';
 import { Button } from '../design/Button.tsx';
@@ -26,16 +28,19 @@ export interface BriefProps {
   grantedEntitlements?: readonly Entitlement[];
   /** The place for what belongs beside the calendar. */
   edge: HTMLElement | null;
+  /** The mailbox whose brief was asked for last since the Digest was opened. */
+  briefedForRef: RefObject<AccountId | undefined>;
   onPreviewDraft(item: BriefItem): void;
   /** With the mailbox that it is from. */
   onCatchMeUp(item: BriefItem, accountId: AccountId): void;
+  onOpenConversation?: ((item: BriefItem, accountId: AccountId) => void) | undefined;
   onSignInToTavren(): void;
 }
 
 const briefOf = keptWhileSignedIn((connector) => new BriefModel(connector));
 
 export function Brief(props: BriefProps) {
-  const { connector, accountId, onSignInToTavren } = props;
+  const { connector, accountId, briefedForRef, onCatchMeUp, onOpenConversation, onSignInToTavren } = props;
   const [model] = useState(() => briefOf(connector));
   const [openedAtMs] = useState(Date.now);
   const [screen] = useState(() => createBriefOnScreen(model));
@@ -44,8 +49,12 @@ export function Brief(props: BriefProps) {
   const [isAsking, setAsking] = useState(false);
   useEffect(() => {
     model.follow(connector);
-    void model.refresh({ accountId });
-  }, [model, connector, accountId]);
+    const ask = () => void model.refresh({ accountId });
+    // Another assistant can take over at any time, and the window may have begun with the Digest.
+    const isWished = briefedForRef.current !== accountId && hasBeenUsed();
+    briefedForRef.current = accountId;
+    return isWished || !assistantOfPage.snapshot().hasOwnClaude ? ask() : onceSomebodyIsHere(ask);
+  }, [model, connector, accountId, briefedForRef]);
 
   const tryAgain = async (event: MouseEvent<HTMLElement>) => {
     keepFocus(event);
@@ -72,6 +81,7 @@ export function Brief(props: BriefProps) {
 
   switch (state.status) {
     case 'idle':
+      return <BriefOutline key="idle" isBegun={false} />;
     case 'loading':
       return <BriefOutline />;
     case 'error':
@@ -113,7 +123,12 @@ export function Brief(props: BriefProps) {
               </div>
             )}
           </div>
-          <BriefSections {...props} brief={brief} onCatchMeUp={(item) => props.onCatchMeUp(item, account.accountId)} />
+          <BriefSections
+            {...props}
+            brief={brief}
+            onCatchMeUp={(item) => onCatchMeUp(item, account.accountId)}
+            onOpenConversation={onOpenConversation && ((item) => onOpenConversation(item, account.accountId))}
+          />
         </>
       );
     }

@@ -16,11 +16,13 @@ export interface BriefCardProps {
   /** Shows the draft, and never sends it. */
   onReviewDraft(item: BriefItem): void;
   onCatchMeUp(item: BriefItem): void;
+  /** Shows its conversation in the mail. */
+  onOpen?: ((item: BriefItem) => void) | undefined;
 }
 
 const MOST_INITIALS = 3;
 
-export function BriefCard({ item, onReviewDraft, onCatchMeUp }: BriefCardProps) {
+export function BriefCard({ item, onReviewDraft, onCatchMeUp, onOpen }: BriefCardProps) {
   const { section, title, why, confidence, sender, senderInitials, snippet, time, threadId, stagedDraftId } = item;
   const titleId = useId();
   const initials = Array.from(senderInitials ?? accountInitials(sender ?? ''))
@@ -41,7 +43,13 @@ export function BriefCard({ item, onReviewDraft, onCatchMeUp }: BriefCardProps) 
         <ConfidenceDots level={confidence} title={CONFIDENCE_LABEL[confidence]} />
       </p>
       <h4 id={titleId} dir="auto">
-        {title}
+        {threadId && onOpen ? (
+          <button type="button" data-tooltip="Open the conversation" onClick={() => onOpen(item)}>
+            {title}
+          </button>
+        ) : (
+          title
+        )}
       </h4>
       {why && (
         <p className="brief-why" dir="auto">

@@ -20,18 +20,29 @@ const USUAL = 5;
 
 const NOTHING: readonly never[] = [];
 
-export interface BriefSectionsProps extends Omit<BriefProps, 'accountId' | 'onCatchMeUp' | 'onSignInToTavren'> {
+export interface BriefSectionsProps extends Omit<
+  BriefProps,
+  'accountId' | 'briefedForRef' | 'onCatchMeUp' | 'onOpenConversation' | 'onSignInToTavren'
+> {
   brief: GroupedBrief;
   onCatchMeUp(item: BriefItem): void;
+  onOpenConversation?: ((item: BriefItem) => void) | undefined;
 }
 
 export function BriefSections({ brief, ...props }: BriefSectionsProps) {
-  const { connector, edge, autonomy, grantedEntitlements = NOTHING, onPreviewDraft, onCatchMeUp } = props;
+  const { connector, edge, autonomy, grantedEntitlements = NOTHING, onPreviewDraft } = props;
   const [mostShown, setMostShown] = useState(USUAL);
   const { needsResponse, fyi, todaysSchedule } = brief;
   const needed = needsResponse.slice(0, mostShown);
   const nextItem = [...needed, ...fyi, ...todaysSchedule].find(({ stagedDraftId }) => stagedDraftId);
-  const card = (item: BriefItem) => <BriefCard item={item} onReviewDraft={onPreviewDraft} onCatchMeUp={onCatchMeUp} />;
+  const card = (item: BriefItem) => (
+    <BriefCard
+      item={item}
+      onReviewDraft={onPreviewDraft}
+      onCatchMeUp={props.onCatchMeUp}
+      onOpen={props.onOpenConversation}
+    />
+  );
   return (
     <>
       <Section

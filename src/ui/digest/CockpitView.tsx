@@ -1,5 +1,5 @@
 /** The Digest: what the assistant thinks needs the user today, how far it may go, and the day's events beside that. */
-import { useState, type MouseEvent } from 'react';
+import { useRef, useState, type MouseEvent } from 'react';
 import type { DialStop } from '../../connector/autonomyGate.ts';
 import type { BriefItem, TavrenConnector } from '../../connector/connector.ts';
 import type { Entitlement } from '../../connector/session.ts';
@@ -48,12 +48,22 @@ export function CockpitView(props: CockpitViewProps) {
   const { connector, onOpenMessage } = props;
   const [caughtUp, setCaughtUp] = useState<{ item: BriefItem; accountId: AccountId } | null>(null);
   const [edge, setEdge] = useState<HTMLElement | null>(null);
+  const briefedForRef = useRef<AccountId>(undefined);
   const threadId = caughtUp?.item.threadId;
   return (
     <>
       <div className="digest">
         <div ref={moveFocus} className="brief" tabIndex={-1}>
-          <DigestOfNow {...props} edge={edge} onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })} />
+          <DigestOfNow
+            {...props}
+            edge={edge}
+            briefedForRef={briefedForRef}
+            onCatchMeUp={(item, accountId) => setCaughtUp({ item, accountId })}
+            onOpenConversation={
+              onOpenMessage &&
+              ((item, accountId) => item.threadId && onOpenMessage({ accountId, threadId: item.threadId }))
+            }
+          />
         </div>
         <aside>
           <TodayAgenda onOpenEvent={props.onOpenEvent} />
@@ -87,7 +97,8 @@ function checkAgain(event: MouseEvent<HTMLElement>): void {
   void tavrenSession.reprobe();
 }
 
-type DigestOfNowProps = CockpitViewProps & Pick<BriefProps, 'edge' | 'onCatchMeUp'>;
+type DigestOfNowProps = CockpitViewProps &
+  Pick<BriefProps, 'edge' | 'briefedForRef' | 'onCatchMeUp' | 'onOpenConversation'>;
 
 function DigestOfNow({ connector, accountId, isAwaitingAssistant = false, ...props }: DigestOfNowProps) {
   const { identity, initialAutonomy, knownAccountCount, onSignInToTavren } = props;

@@ -4,6 +4,7 @@ import { act, cleanup, render } from '@testing-library/react';
 import { afterEach, test, vi } from 'vitest';
 import { IPC } from '../../../bridge/channels.ts';
 import { MessageRenderer } from '../../data/render/messageRenderer.ts';
+import { followDeeds } from '../attendance.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
 import { installTestBridge } from '../testBridge.ts';
 import { createPreparation } from './conversation/preparedMessage.ts';
@@ -88,6 +89,36 @@ test('nobody is asked about a conversation that is only passed by, or lies below
   read(v, [letter('v', 'x')]);
   wait(1000);
   assert.deepEqual([reports, inHand()], [['u'], 'v']);
+});
+
+test('a letter that comes by itself is in hand once somebody is there, and still at it', () => {
+  const stop = followDeeds(document);
+  const { read, wait, inHand } = scene();
+  const [t, byItself] = [thread('t'), thread('v', false)];
+  const move = (screenX: number) => document.dispatchEvent(new MouseEvent('pointermove', { screenX }));
+  read(t, [letter('a', 'x')]);
+  wait(1000);
+  assert.equal(inHand(), 'a');
+  read(t, [letter('a', 'x'), letter('b', 'x')]);
+  // The pointer was there before, and only the page below it has moved.
+  for (const screenX of [5, 5]) move(screenX);
+  wait(60_000);
+  assert.equal(inHand(), undefined);
+  move(6);
+  wait(999);
+  assert.equal(inHand(), undefined);
+  wait(1);
+  assert.equal(inHand(), 'b');
+  // Their first key leads elsewhere.
+  read(byItself, [letter('c', 'x')]);
+  wait(60_000);
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'j' }));
+  read(thread('u'), [letter('d', 'x')]);
+  wait(999);
+  assert.equal(inHand(), undefined);
+  wait(1);
+  assert.equal(inHand(), 'd');
+  stop();
 });
 
 test('a listener that fails keeps the selection from no other', () => {

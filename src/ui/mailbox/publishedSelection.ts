@@ -1,7 +1,8 @@
 /** Tells the rest of the window which message is being read, and the cloud which conversation. */
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { escapeHtml } from '../../shared/escapeHtml.ts';
+import { onceSomebodyIsHere } from '../attendance.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import type { ReaderMessageVM } from '../message/viewModels.ts';
 import type { Preparation } from './conversation/preparedMessage.ts';
@@ -30,13 +31,14 @@ export function usePublishedSelection(read: ReadConversation): void {
   );
   useEffect(() => publishInboundSelection(selection), [selection]);
 
-  const isInHand = useIsInHand(open);
+  const isLetterInHand = useIsLetterInHand(open, selection?.messageId);
   useEffect(() => {
     const last = selectionInHand.snapshot();
-    if (isInHand && !isCovered) selectionInHand.set(selection);
+    if (isLetterInHand && !isCovered) selectionInHand.set(selection);
     else if (last?.messageId !== selection?.messageId) selectionInHand.set(null);
-  }, [selection, isInHand, isCovered]);
+  }, [selection, isLetterInHand, isCovered]);
 
+  const isInHand = useIsInHand(open);
   useEffect(() => {
     if (!isInHand || !open?.isByUser) return;
     const { threadId, subject, accountId } = open;
@@ -70,4 +72,20 @@ function useIsInHand(open: OpenThread | null): boolean {
     return () => clearTimeout(timer);
   }, [open]);
   return open !== null && inHand === open;
+}
+
+/** Nobody may be there to read what came by itself. */
+function useIsLetterInHand(open: OpenThread | null, messageId: string | undefined): boolean {
+  const [inHand, setInHand] = useState<{ open: OpenThread; messageId: string }>();
+  const opened = useRef<typeof inHand>(undefined);
+  useEffect(() => {
+    if (!open || messageId === undefined) return undefined;
+    const letter = { open, messageId };
+    if (opened.current?.open !== open) opened.current = letter;
+    const take = () => setInHand(letter);
+    if (!open.isByUser || opened.current.messageId !== messageId) return onceSomebodyIsHere(take);
+    const timer = setTimeout(take, READ_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [open, messageId]);
+  return open !== null && inHand?.open === open && inHand.messageId === messageId;
 }

@@ -75,7 +75,12 @@ export function followAssistant(): () => void {
     const connector = isSameAssistant
       ? assistantOfPage.snapshot().connector
       : selectAiConnector(cloud, local, hybrid());
-    const next: Assistant = { entitlements, hasCloud: cloud !== undefined, isKnown: true };
+    const next: Assistant = {
+      entitlements,
+      hasCloud: cloud !== undefined,
+      hasOwnClaude: local !== undefined,
+      isKnown: true,
+    };
     assistantOfPage.set(connector ? { ...next, connector } : next);
   }
 

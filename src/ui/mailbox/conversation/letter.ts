@@ -14,6 +14,7 @@ import {
 import { absoluteRemoteUrl } from '../../../data/render/remotePolicy.ts';
 import { decodeContentId } from '../../../shared/contentIds.ts';
 import { decodeAttrEntities } from '../../../shared/escapeHtml.ts';
+import { followDeeds } from '../../attendance.ts';
 import { FRAME_ROOT_CLASS } from '../../message/frameDocument.ts';
 import { withInlineSources, type CidResolver } from '../../message/inlineImages.ts';
 import { createWidthFit } from './letterWidth.ts';
@@ -73,6 +74,7 @@ export function attendLetter(frame: HTMLIFrameElement, onLinkStatus: OnLinkStatu
     shareKeys(frame),
     shareFocus(frame),
     followInnerLinks(frame),
+    followDeeds(frame.contentDocument),
     bindLinkStatusListeners(frame.contentDocument?.body ?? null, onLinkStatus),
   ];
   return () => ends.forEach((end) => end());
