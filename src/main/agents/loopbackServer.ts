@@ -7,6 +7,11 @@ import { endWithJson } from '../pace/longJson.ts';
 
 export const AGENT_BIND_HOST = '127.0.0.1';
 export const AGENT_MAX_BODY_BYTES = 256 * 1024;
+/** Whoever calls is on this computer, and quick. Only the answer may take long. */
+const LONGEST_HEADERS_MS = 5000;
+const LONGEST_REQUEST_MS = 30_000;
+/** Many more would take the files away that the rest of the program needs. */
+const MOST_CONNECTIONS = 256;
 
 export interface AgentBoundServer {
   port: number;
@@ -18,7 +23,10 @@ export type AgentBindFn = (onRequest: RequestListener, port: number) => Promise<
 
 export const defaultAgentBind: AgentBindFn = async (onRequest, port) => {
   // Whoever names no host is answered like whoever names a wrong one.
-  const server = createServer({ requireHostHeader: false }, onRequest);
+  const server = createServer({ requireHostHeader: false, connectionsCheckingInterval: 1000 }, onRequest);
+  server.headersTimeout = LONGEST_HEADERS_MS;
+  server.requestTimeout = LONGEST_REQUEST_MS;
+  server.maxConnections = MOST_CONNECTIONS;
   // Nobody who waits for his answers has a second one on the way, and thousands behind one another would hold the program.
   server.maxRequestsPerSocket = 1;
   server.on('dropRequest', (_request, socket) => socket.destroy());
@@ -113,5 +121,6 @@ function readBody(request: IncomingMessage): Promise<Buffer | 'too_large' | 'cut
   });
   request.once('end', () => resolve(Buffer.concat(parts)));
   request.once('close', () => resolve('cut_off'));
+  if (request.destroyed) resolve('cut_off');
   return body;
 }
