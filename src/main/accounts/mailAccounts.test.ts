@@ -110,8 +110,10 @@ test('a mailbox is checked, kept, given to every new engine, and removed without
     const { accounts: readable, signIns } = (await call(IPC.accountsList)) as AccountsListResult;
     assert.deepEqual([readable, signIns], [[], 'lost']);
     await assert.rejects(accounts.allIds(), /cannot be read/);
+    assert.equal(await accounts.areKnownToEngine(), false);
     keychain.decryptString = decryptString;
     await call(IPC.accountsList);
+    assert.equal(await accounts.areKnownToEngine(), true);
     await until('the mailbox that came back is synchronised', isIdle);
 
     // An import reaches the page's events under the number that its start was answered with.

@@ -1,4 +1,5 @@
 /** The user's mail accounts: their stores, and the services over them, put together. */
+import { setTimeout as wait } from 'node:timers/promises';
 import type { AccountRoutes } from '../../../bridge/reader.ts';
 import { isPlatformShapedAccountId, type AccountId } from '../../engine/accounts.ts';
 import type { EngineEvent } from '../../engine/events.ts';
@@ -92,6 +93,9 @@ export interface MailAccountsPorts {
   /** Ends what the user had allowed the cloud at the provider. */
   revokeCloudAccess?: MoveOntoDevicePorts['cloud']['revoke'];
 }
+
+/** An engine that examines a damaged store first takes longer. */
+const LONGEST_TELLING_MS = 10_000;
 
 export type MailAccounts = ReturnType<typeof createMailAccounts>;
 
@@ -207,6 +211,8 @@ export function createMailAccounts(ports: MailAccountsPorts) {
   }
   /** The mailboxes that the present engine was told of. */
   const told = new Set<AccountId>();
+  /** Ends once it was told of all. */
+  let telling = Promise.withResolvers<void>();
   const engine: AccountsEnginePort = {
     ...enginePort,
     async addAccount(config) {
@@ -355,12 +361,22 @@ export function createMailAccounts(ports: MailAccountsPorts) {
     forgetSyncTimes(): void {
       [...inventory.knownIds()].filter(isWritable).forEach(inventory.forgetLastSynced);
     },
+    /** Whether the engine knows the mailboxes. While it is just being told of them, the answer waits for that. */
+    async areKnownToEngine(): Promise<boolean> {
+      if (supervisor.status().phase === 'failed') return false;
+      const isTold = telling.promise.then(() => true);
+      if (!(await Promise.race([isTold, wait(LONGEST_TELLING_MS, false, { ref: false })]))) return false;
+      return told.size > 0 || native.unreadableReason() === null;
+    },
     /** Runs after each start of the engine, which knows nothing then. */
     replay(): void {
       told.clear();
       for (const { account_id: accountId } of native.list()) told.add(accountId);
       void removal.finishPending();
-      replayAccounts();
+      const before = telling;
+      telling = Promise.withResolvers();
+      before.resolve(telling.promise);
+      void replayAccounts().then(telling.resolve);
       move?.engineStarted();
     },
     registerChannels(channels: Channels): void {

@@ -61,8 +61,8 @@ export interface AccountReplayPorts {
   warn(line: string): void;
 }
 
-/** Runs after every start of the engine's process; it returns at once. */
-export function createAccountReplay(ports: AccountReplayPorts): () => void {
+/** Runs after every start of the engine's process, and ends once that was told of all mail accounts. It never rejects. */
+export function createAccountReplay(ports: AccountReplayPorts): () => Promise<void> {
   const { store, standalone, engine, standaloneConfig, replayCalendars, publish, warn } = ports;
 
   async function replayCalendarAccounts(): Promise<void> {
@@ -118,10 +118,10 @@ export function createAccountReplay(ports: AccountReplayPorts): () => void {
     }
   }
 
-  return () => {
+  return async () => {
     // Side by side: a broken calendar store must not hold up the mail.
     const report = (what: string) => (error: unknown) => warn(`${what} failed: ${failureText(error, 'unknown error')}`);
     replayCalendarAccounts().catch(report('[tavren-mail][calendar] replay'));
-    replayMail().catch(report('[tavren-mail] replay of the accounts'));
+    await replayMail().catch(report('[tavren-mail] replay of the accounts'));
   };
 }

@@ -38,6 +38,8 @@ export interface ConfirmedDraft {
 export interface EngineMailImapStoreOptions {
   /** For agents: the engine then refuses what deletes or hides mail. */
   automated?: boolean;
+  /** Whether the engine was told of all accounts since its start. */
+  areAccountsKnown?(): Promise<boolean>;
   /** Whether the main process is sending the draft at this moment. */
   isDraftLocked?(accountId: AccountId, draftId: string): boolean;
   /** Whether a person has written on it since, or it was sent or thrown away. */
@@ -165,7 +167,9 @@ export class EngineMailImapStore implements MailImapStore {
   }
 
   async listAccounts(): Promise<ToolAnswer> {
+    const areKnown = (await this.#options.areAccountsKnown?.()) ?? true;
     const answer = await this.#ask({ command: 'list_accounts' });
+    if (!areKnown) return { accounts: [], error: 'the mail engine does not know the accounts yet' };
     return answer.event === 'accounts'
       ? { accounts: answer.accounts }
       : { accounts: [], error: failureIn(answer, 'the accounts could not be listed') };

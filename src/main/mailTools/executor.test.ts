@@ -180,6 +180,15 @@ test('what can’t even be read has certainly not been done', async () => {
   assert.deepEqual([done, asked], [[], []]);
 });
 
+test('an engine that does not know the accounts yet makes none of them a stranger', async () => {
+  const error = 'the mail engine does not know the accounts yet';
+  const { run, done, asked } = setUp({ answers: { listAccounts: { accounts: [], error } } });
+  for (const tool of ['mail_list_accounts', 'settings_get', 'mail_compose_draft']) {
+    assert.match(textOf(await run(tool, { account_id: ANN, body: 'Hi' })), /does not know the accounts yet/, tool);
+  }
+  assert.deepEqual([done, asked], [[], []]);
+});
+
 test('nobody is asked for what can’t be done', async () => {
   const folders = [
     folder('INBOX', 'inbox'),

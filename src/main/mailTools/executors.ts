@@ -36,6 +36,8 @@ export interface ExecutorPorts extends Pick<AgentQuestionsPorts, 'describeAccoun
   cloudCalendars: CloudCalendars;
   /** Whether mail there takes labels that are no folders. */
   hasCategories(accountId: AccountId): boolean;
+  /** Whether the engine was told of all accounts since its start. */
+  areAccountsKnown(): Promise<boolean>;
   /** Read where a call names no account. */
   defaultAccountId(): AccountId | undefined;
   killSwitch: MailKillSwitch;
@@ -66,6 +68,7 @@ export function createExecutors(ports: ExecutorPorts) {
 
   const writes = new EngineMailImapStore(engine, nextId, undefined, {
     automated: true,
+    areAccountsKnown: ports.areAccountsKnown,
     isDraftLocked: letters.isLeaving,
     isDraftTaken: letters.isTakenFromAgent,
     wasHandedOver: letters.wasHandedOver,

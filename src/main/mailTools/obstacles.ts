@@ -105,7 +105,8 @@ export async function obstacleTo(
 
 /** What is kept for an account that isn't there, nobody ever finds. */
 export async function missingAccount(accountId: AccountId, store: MailImapStore): Promise<string | undefined> {
-  const { accounts } = await store.listAccounts();
+  const { accounts, error } = await store.listAccounts();
+  if (isFilledText(error)) return error;
   const isHere = !Array.isArray(accounts) || accounts.some((account) => fieldsOf(account)['account_id'] === accountId);
   return isHere ? undefined : 'there is no such account on this computer';
 }

@@ -33,6 +33,7 @@ export function wireAgents(app: Writing) {
       ),
     cloudFiles: app.cloudFiles,
     cloudCalendars: app.cloudCalendars,
+    areAccountsKnown: app.accounts.areKnownToEngine,
     defaultAccountId: () => app.accounts.ids()[0],
     hasCategories: app.accounts.hasCategories,
     describeAccount: app.describeAccount,
