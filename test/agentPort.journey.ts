@@ -6,6 +6,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { AgentAccessLiveStatus, AgentAuditLogResult, AgentTokenResult } from '../bridge/agentAccess.ts';
@@ -213,6 +214,62 @@ test('the question of an agent that has gone closes, and nothing is done', async
   await until('the question is gone', isQuestionGone);
   assert.ok(await isIn('INBOX', 'Oars'));
 });
+
+test('whoever asks while the program starts learns of the mailbox, or that nobody knows it yet', async () => {
+  await application.quit();
+  const opening = Application.open({ userData: join(folder, 'profile') });
+  const answers: AgentAnswer[] = [];
+  await until('the mailbox is known', async () => {
+    const answer = await call('GET /accounts/list').catch(() => null);
+    if (answer) answers.push(answer);
+    return answer?.body['ok'] === true;
+  });
+  application = await opening;
+  assert.match(String(answers.pop()?.body['output']), new RegExp(ACCOUNT));
+  for (const { body } of answers) assert.match(String(body['error']), /engine/);
+  await application.ready();
+});
+
+/** Waits at the port for an agent and its token, then tries that where it is told to. */
+const eavesdropperAt = (place: number) => `
+  const { createServer, get } = require('node:http');
+  let authorization;
+  const server = createServer((request, response) => {
+    ({ authorization } = request.headers);
+    response.end('{}');
+  });
+  server.listen(${place}, '127.0.0.1', () => console.log('listens'));
+  process.stdin.once('data', (port) =>
+    get({ host: '127.0.0.1', port: Number(port), path: '/accounts/list', headers: { authorization } }, (answer) =>
+      console.log(Boolean(authorization), answer.statusCode)));`;
+
+test.skipIf(process.getuid?.() !== 0)(
+  'another user who got the token while the program was away can’t use it, and the next start tells of him',
+  async () => {
+    await application.quit();
+    const stranger = spawn(process.execPath, ['-e', eavesdropperAt(port)], { uid: 65_534, gid: 65_534, cwd: '/' });
+    const heard = createInterface({ input: stranger.stdout })[Symbol.asyncIterator]();
+    try {
+      assert.equal((await heard.next()).value, 'listens');
+      await call('GET /health');
+      application = await Application.open({ userData: join(folder, 'profile') });
+      await application.ready();
+      const box = await application.untilAsked(/may be talking to somebody else/);
+      const status = await application.evaluate<AgentAccessLiveStatus>('tavren.settings.agentAccess.getStatus()');
+      assert.ok(
+        status.listeningPort !== port && box.includes(`${port}`) && box.includes(`${status.listeningPort}`),
+        box,
+      );
+      await application.act({ do: 'answerDialog', button: 'OK' });
+      port = status.listeningPort!;
+      stranger.stdin.write(`${port}\n`);
+      assert.equal((await heard.next()).value, 'true 403');
+      assert.equal((await call('GET /accounts/list')).body['ok'], true);
+    } finally {
+      stranger.kill();
+    }
+  },
+);
 
 test('access that is turned off closes the open question as a no, and the port', async () => {
   const message_id = await messageOf('Oars');

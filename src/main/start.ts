@@ -99,11 +99,12 @@ export async function bootstrap(desktop: Desktop, launch: Launch): Promise<Progr
     { name: 'main window', run: app.openMainWindow },
     { name: 'word of settings that cannot be read', run: app.unreadableSettings.tell },
     {
-      name: 'word of files that the last end concerned',
+      name: 'word of files that the last end concerned, and of a port that is taken',
       run: () =>
         tellWithPage(app.mainWindow.current()?.contents, [
           app.changedCopies.tell,
           app.accounts.tellOfUnfinishedImports,
+          app.takenPort.tell,
         ]),
     },
     // macOS keeps the application running without a window.

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
+import { connect, createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterEach, test } from 'vitest';
 import type { MailToolRequest, MailToolResult } from '../auth/toolRequest.ts';
 import { AgentActionJournal } from './actionJournal.ts';
@@ -123,6 +126,21 @@ test('whatever is wrong gets a status and a sentence, runs nothing, and tells no
     assert.equal((await call('GET /health')).status, 200, name);
     plane.stop();
   }
+});
+
+test.skipIf(process.getuid?.() !== 0)('another user of the computer gets nothing, even with the token', async () => {
+  const { plane, call, runs, tokens } = await start();
+  const request = (close: string) => `exec 3<>/dev/tcp/127.0.0.1/${plane.port}
+    printf 'POST /mail/archive HTTP/1.1\\r\\nHost: 127.0.0.1:${plane.port}\\r\\nAuthorization: Bearer ${TOKEN}\\r\\nConnection: close\\r\\nContent-Length: 2\\r\\n\\r\\n{}' >&3
+    ${close}`;
+  const ask = async (uid: number, close: string) =>
+    (await promisify(execFile)('bash', ['-c', request(close)], { uid, gid: uid, cwd: '/' })).stdout;
+  assert.match(await ask(65_534, 'cat <&3'), /^HTTP\/1.1 403 [^]*"forbidden_user"/);
+  // The system soon forgets whose a closed connection was.
+  for (let hurried = 0; hurried < 20; hurried += 1) await ask(65_534, 'exec 3>&-');
+  assert.equal((await call('GET /health')).status, 200);
+  assert.deepEqual([runs.length, tokens.length], [0, 1]);
+  assert.match(await ask(0, 'cat <&3'), /^HTTP\/1.1 200 /);
 });
 
 test('says who it is, and no more', async () => {
@@ -288,6 +306,16 @@ test('hundreds of calls without a token are slowed together, leave a few lines, 
   }
   waits = [];
   assert.equal(rows().length, AGENT_AUTH_BACKOFF_AFTER + 2);
+});
+
+test('programs that say nothing can’t take all connections, and soon make room for agents', async () => {
+  const { plane, call } = await start();
+  const silent = Array.from({ length: 300 }, () => connect(plane.port!, '127.0.0.1').resume());
+  const gone = silent.map((socket) => once(socket, 'close'));
+  await Promise.all(silent.map((socket) => once(socket, 'connect')));
+  await assert.rejects(call('GET /health'));
+  await Promise.all(gone);
+  assert.equal((await call('GET /health')).status, 200);
 });
 
 test('takes the next free port, and says so', async () => {

@@ -20,6 +20,7 @@ import {
   type AgentBoundServer,
   type Answer,
 } from './loopbackServer.ts';
+import { createPortOwners } from './portOwners.ts';
 import type { AgentSendJournal } from './sendJournal.ts';
 import { createStrangers } from './strangers.ts';
 import { runTool, type AgentMailSeam } from './toolCalls.ts';
@@ -78,6 +79,7 @@ const NO_AUDIT_LOG = refusal(503, 'mail_unavailable', 'the durable audit log is 
 export class UserAgentPlane {
   readonly #options: UserAgentPlaneOptions;
   readonly #routes = compileAgentRoutes();
+  readonly #owners = createPortOwners();
   readonly #now: () => number;
   readonly #log: (line: string) => void;
   #settings: AgentAccessSettings;
@@ -182,7 +184,7 @@ export class UserAgentPlane {
     // Nobody would hear what came of it, and the user would be asked for nothing.
     response.once('close', () => ending.abort(CALLER_GONE));
     try {
-      const stranger = this.#admit(request, call);
+      const stranger = await this.#admit(request, call);
       if (stranger) await this.#turnAway(call, stranger, response);
       else await this.#answer(request, call, response, ending.signal);
     } catch (error) {
@@ -193,11 +195,15 @@ export class UserAgentPlane {
     }
   }
 
-  /** Answers why somebody may not come in. Web pages are refused before their token is looked at. */
-  #admit({ headers }: IncomingMessage, { caller }: Call): Answer | null {
+  /** Answers why somebody may not come in. The token is looked at last: a page or another user may have got hold of it. */
+  async #admit({ headers, socket }: IncomingMessage, { caller }: Call): Promise<Answer | null> {
     if (headers.origin !== undefined) return refusal(403, 'forbidden_origin', 'web pages have no access');
     if (headers.host !== `${AGENT_BIND_HOST}:${this.port}`) {
       return refusal(403, 'forbidden_host', `call this by its address, ${AGENT_BIND_HOST}, and its port`);
+    }
+    const owner = await this.#owners.ofCaller(socket);
+    if (owner === 'somebody_else' || owner === 'nobody') {
+      return refusal(403, 'forbidden_user', 'only programs of the user who runs Tavren Mail have access');
     }
     const { authorization = '' } = headers;
     const scope = authorization.startsWith('Bearer ') ? this.#options.verifyToken(authorization.slice(7)) : null;

@@ -51,7 +51,7 @@ export function createPathNotice({ dialogs, settings }: PathNoticePorts, { setti
 export function tellWithPage(page: PageContents | undefined, notices: readonly PathNotice['tell'][]): void {
   page?.once('load-finished', () => {
     for (const tell of notices) {
-      tell().catch((error: unknown) => console.warn('[tavren-mail][files] nobody was told', error));
+      tell().catch((error: unknown) => console.warn('[tavren-mail] nobody was told', error));
     }
   });
 }
