@@ -19,8 +19,7 @@ test('every account is tried in order, each failure is told, and the notice alwa
   };
   const happened: string[] = [];
   const calendars: string[] = [];
-  const ended = Promise.withResolvers<void>();
-  createAccountReplay({
+  await createAccountReplay({
     store,
     standalone,
     engine: {
@@ -35,12 +34,10 @@ test('every account is tried in order, each failure is told, and the notice alwa
     publish(event) {
       const message = event.event === 'error' ? event.message : '';
       happened.push(message.replace(/^\[notice-(\w+):.*\]/, '$1'));
-      if (message.includes('retract')) ended.resolve();
     },
     // Calendars go beside the mail, at their own pace.
     warn: (line) => (line.includes('[calendar]') ? calendars : happened).push(line.replace('[tavren-mail]', '!')),
   })();
-  await ended.promise;
   assert.deepEqual(happened, [
     'key Restoring your mailboxes after the engine restarted.',
     'add cy@mail.example',

@@ -36,12 +36,17 @@ test('a connection belongs to whoever opened it, and to nobody once that program
     [undefined, 50_001, 'nobody'],
   ];
   for (const [remoteAddress, remotePort, owner] of cases) {
-    const caller = { remoteAddress, remotePort, localPort: 7326 } as Socket;
+    const caller = { remoteAddress, remotePort, localPort: 7326 };
     assert.equal(await owners.ofCaller(caller), owner, `${remoteAddress}:${remotePort}`);
   }
   const listeners = [7326, 7327, 7328, 7329].map((port) => owners.ofListener(port));
   assert.deepEqual(await Promise.all(listeners), ['nobody', 'this_user', 'somebody_else', 'somebody_else']);
   assert.equal(await createPortOwners(async () => '').ofListener(7326), 'unknown');
+
+  const looks = [Promise.reject(new Error('too many open files')), Promise.resolve(CONNECTIONS)];
+  const hindered = createPortOwners(() => looks.shift()!);
+  await assert.rejects(hindered.ofListener(7327), /too many open files/);
+  assert.equal(await hindered.ofListener(7327), 'this_user');
 });
 
 test.runIf(process.platform === 'linux')('finds real connections, many with few looks', async () => {

@@ -12,6 +12,8 @@ const hexOf = (...bytes: number[]) =>
   Array.from(new Uint32Array(Uint8Array.from(bytes).buffer), (word) => hex(word, 8)).join('');
 const hexOfAddress = (address: string) => hexOf(...address.split('.').map(Number));
 
+type Caller = Pick<Socket, 'localPort' | 'remoteAddress' | 'remotePort'>;
+
 /** Before an IPv4 address for which a program uses IPv6. */
 const MAPPED = hexOf(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255);
 const ANY = hexOf(0, 0, 0, 0);
@@ -19,9 +21,15 @@ const ANY_IPV6 = ANY.repeat(4);
 const HERE = hexOfAddress(AGENT_BIND_HOST);
 const LISTENS = '0A';
 
-/** Empty where the system keeps that to itself. */
+/** Empty where the system keeps that to itself. Any other failure rejects, or whoever causes one would be let in. */
 async function readConnections(): Promise<string> {
-  const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((path) => readFile(path, 'latin1').catch(() => ''));
+  if (process.platform !== 'linux') return '';
+  const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((path) =>
+    readFile(path, 'latin1').catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT' || error.code === 'EACCES') return '';
+      throw error;
+    }),
+  );
   return (await Promise.all(tables)).join('');
 }
 
@@ -45,7 +53,7 @@ export function createPortOwners(read = readConnections) {
     next ??= reading.then(() => {
       next = undefined;
       const connections = read();
-      reading = connections;
+      reading = connections.catch(() => {});
       return connections;
     });
     return next;
@@ -53,7 +61,7 @@ export function createPortOwners(read = readConnections) {
 
   return {
     /** Who is at the other end of a connection that came in here. */
-    async ofCaller({ remoteAddress, remotePort = 0, localPort = 0 }: Socket): Promise<PortOwner> {
+    async ofCaller({ remoteAddress, remotePort = 0, localPort = 0 }: Caller): Promise<PortOwner> {
       if (remoteAddress === undefined) return 'nobody';
       const [from, to] = [`${hexOfAddress(remoteAddress)}:${hex(remotePort, 4)}`, `${HERE}:${hex(localPort, 4)}`];
       return ownerIn(await look(), [`${from} ${to} `, `${MAPPED}${from} ${MAPPED}${to} `]);
