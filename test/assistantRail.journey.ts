@@ -88,7 +88,13 @@ test('the chat is there again after a restart, unreadable on the disk, and goes 
   await openRail();
   await scene.application.untilShown('What is new?');
   await scene.application.untilShown('piece 59');
+  scene.cloud.chat.turns.push(['Ropes.\n\n'.repeat(60)]);
+  await ask('What do we need?');
+  await scene.application.until(`document.querySelector('.chat').innerText.split('Ropes.').length > 60`);
+  // Whoever reads further up sees what they ask next.
+  await scene.application.evaluate(`document.querySelector('.chat').scrollTop = -500`);
   await ask('Still there?');
+  await scene.application.until(`document.querySelector('.chat').scrollTop === 0`);
   await scene.application.until(`document.querySelector('.chat-turns').lastElementChild.innerText === 'Still there?'`);
 
   await scene.application.goTo('Sign out', 'Shift+Tab');

@@ -62,6 +62,33 @@ test('a cloud that answers wrongly is told of, and can be asked again', async ()
   await application.untilFocusOn('Summarise thread: Harbour');
 });
 
+test('a question in the command bar goes along with what its user sees, once it is asked', async () => {
+  const { application } = scene;
+  const question = 'when does it leave?';
+  const askTavren = async () => {
+    const before = asked('command/interpret').length;
+    await application.press('Ctrl+K');
+    await application.until(`!!document.activeElement.closest('[aria-label="Command bar"]')`);
+    await application.type(question);
+    await application.untilShown(`Ask Tavren: ${question}`);
+    assert.equal(asked('command/interpret').length, before);
+    await application.evaluate(
+      `[...document.querySelectorAll('[role="option"]')].find(({ innerText }) => innerText.startsWith('Ask Tavren')).click()`,
+    );
+    await application.untilShown(`You asked: ${question}`);
+    await application.press('Escape');
+    const { threadId, ...context } = JSON.parse(asked('command/interpret').at(-1)!.body).appContext;
+    return { ...context, hasThread: threadId !== undefined };
+  };
+  await application.openConversation('Ferry');
+  assert.deepEqual(await askTavren(), { view: 'Mail', subject: 'Ferry', hasThread: true });
+  // The calendar covers the conversation.
+  await application.press('Ctrl+4');
+  await application.until(`!!document.querySelector('.tavren-peek')`);
+  assert.deepEqual(await askTavren(), { view: 'Calendar', hasThread: false });
+  await application.press('Ctrl+2');
+});
+
 test('a letter that gives the assistant orders is marked and shown without them, beside an open rail alone', async () => {
   const { application } = scene;
   const letter = `[...document.querySelectorAll('.conversation iframe')].map((frame) => frame.contentDocument.body.innerText).join()`;

@@ -171,6 +171,26 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     };
   }
 
+  /** With the conversation that is open, which most questions are about. */
+  async function toQuestion(nlText: string, { threadId, subject = '', selection = '' }: Record<string, string> = {}) {
+    const order = 'Answer in one or two plain sentences, without markdown.';
+    if (threadId === undefined && selection === '') {
+      return { prompt: nlText, system: `${TAVREN_IDENTITY}\n${order}` };
+    }
+    const open: string[] = [];
+    if (selection !== '') open.push(`Selected in the list:\n${selection}`);
+    if (threadId !== undefined) {
+      // Whatever keeps it from being read, the question may be about something else.
+      const text = await mail.getThreadText?.(threadId).catch(() => null);
+      const words = text ? endOf(text, SUMMARY_TEXT_MAX) : 'Its text can’t be read at the moment.';
+      open.push(`Open conversation: ${onOneLine(subject)}\n${words}`);
+    }
+    const { system, quote } = framed(
+      `${order} The question comes last. Before it stands what the user has open, and the question may be about that. ${LETTERS}`,
+    );
+    return { prompt: `${quote(open.join('\n\n'))}\n\n${nlText}`, system };
+  }
+
   return answering({
     briefGenerate,
     draftCompose,
@@ -187,9 +207,8 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
       if (!answer.ok) return answer;
       return { ok: true, value: { summary: answer.value.trim(), citations: [], confidence: 'medium' } };
     },
-    async commandInterpret({ nlText }) {
-      const system = `${TAVREN_IDENTITY}\nAnswer in one or two plain sentences, without markdown.`;
-      const answer = await ask({ prompt: nlText, system, maxTokens: 1500 });
+    async commandInterpret({ nlText, appContext }) {
+      const answer = await ask({ ...(await toQuestion(nlText, appContext)), maxTokens: 1500 });
       return answer.ok
         ? { ok: true, value: { kind: 'answer', text: answer.value.trim(), confidence: 'medium' } }
         : answer;

@@ -21,7 +21,7 @@ import { settingsPlace } from '../settings/settingsPlace.ts';
 import { settingsWriteFailureMessage } from '../settingsStore.ts';
 import { toasts } from '../toast/toasts.ts';
 import { loadedHeaders } from './loadedHeaders.ts';
-import type { Navigation } from './navigation.ts';
+import { useOpenView, type Navigation } from './navigation.ts';
 import { VIEW_NAMES, VIEWS } from './views.tsx';
 
 const tellNotKept = (error: unknown) => toasts.danger(settingsWriteFailureMessage(error));
@@ -47,6 +47,27 @@ function changeThread(threadId: string, action: MailActionId, details?: ActionDe
 function listedAccount(): AccountId | null {
   const { selection, accountFilter } = mailboxOfPage().state.snapshot();
   return selection?.accountId ?? accountFilter;
+}
+
+/** Nobody asks about more at once. */
+const MOST_SELECTED = 20;
+
+/** What a question may mean by "this": only what its user sees. */
+function useAppContext(go: Navigation): Record<string, string> {
+  const { state, list, rowOf } = mailboxOfPage();
+  const openView = useOpenView(go);
+  const isInSettings = useSyncExternalStore(settingsPlace.subscribe, settingsPlace.snapshot) !== null;
+  const open = useSyncExternalStore(state.subscribe, () => state.snapshot().open);
+  const selected = useSyncExternalStore(list.subscribe, () => list.snapshot().selected);
+  if (isInSettings) return { view: 'Settings' };
+  if (openView !== null) return { view: VIEWS[openView].label };
+  if (!go.showsMail) return { view: 'Accounts' };
+  const subjects = [...selected].slice(0, MOST_SELECTED).map((threadId) => rowOf(threadId)?.subject ?? '');
+  return {
+    view: 'Mail',
+    ...(open && { threadId: open.threadId, subject: open.subject }),
+    ...(subjects.length > 0 && { selection: subjects.join('\n') }),
+  };
 }
 
 export function MailCommandBar({ go }: { go: Navigation }) {
@@ -90,6 +111,7 @@ export function MailCommandBar({ go }: { go: Navigation }) {
       connector={connector}
       headers={ofCloud.length > 0 ? ofCloud : loaded}
       ctx={ctx}
+      appContext={useAppContext(go)}
       {...(account && { accountId, accountLabel: account.displayName })}
       availability={{ hasAccount: account !== undefined, hasTrashFolder }}
     />
