@@ -219,13 +219,17 @@ test('whoever asks while the program starts learns of the mailbox, or that nobod
   await application.quit();
   const opening = Application.open({ userData: join(folder, 'profile') });
   const answers: AgentAnswer[] = [];
+  const reasons: unknown[] = [];
   await until('the mailbox is known', async () => {
+    const health = await call('GET /status/health').catch(() => null);
+    if (health) reasons.push(health.body['reasons']);
     const answer = await call('GET /accounts/list').catch(() => null);
     if (answer) answers.push(answer);
     return answer?.body['ok'] === true;
   });
   application = await opening;
   assert.match(String(answers.pop()?.body['output']), new RegExp(ACCOUNT));
+  assert.doesNotMatch(reasons.join(), /account_/);
   for (const { body } of answers) assert.match(String(body['error']), /engine/);
   await application.ready();
 });

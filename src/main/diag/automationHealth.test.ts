@@ -39,7 +39,7 @@ function setUp(
   const health = new AutomationHealth({
     engine: () => state.engine,
     outbox: () => outbox,
-    mailboxes,
+    mailboxes: async () => mailboxes(),
     now: () => clock.now,
     engineTimeoutMs: 50,
   });

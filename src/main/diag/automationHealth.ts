@@ -75,8 +75,8 @@ export interface AutomationHealthDeps {
   /** Null when there is none. */
   engine(): EngineCommandPort | null;
   outbox(): { list(): Pick<OutboxItem, 'createdAt' | 'status'>[] } | null;
-  /** The mailboxes that the engine should run. Throws where nobody can tell. */
-  mailboxes?(): { account_id: AccountId }[];
+  /** The mailboxes that the engine should run, once it was told of them. Rejects where nobody can tell. */
+  mailboxes?(): Promise<{ account_id: AccountId }[]>;
   now?(): number;
   engineTimeoutMs?: number;
 }
@@ -227,12 +227,12 @@ export class AutomationHealth {
   async #readAccounts(engine: EngineCommandPort | null, now: number): Promise<AccountsHealth> {
     if (!engine) return { readable: false, error: NO_ENGINE };
     try {
+      const wanted = (await this.#deps.mailboxes?.()) ?? [];
       const { accounts } = await this.#ask(engine, 'list_accounts', 'accounts', (answer) =>
         Array.isArray(answer.accounts),
       );
       const running = new Set(accounts.map(({ account_id }) => account_id));
-      const wanted = this.#deps.mailboxes?.().map(({ account_id }) => account_id) ?? [];
-      const ids = [...running.union(new Set(wanted))].sort();
+      const ids = [...running.union(new Set(wanted.map(({ account_id }) => account_id)))].sort();
       const list = ids.map((accountId): AccountHealth => {
         const { state: told, lastSyncedAt } = this.#observed.get(accountId) ?? UNOBSERVED;
         const state = running.has(accountId) ? told : 'error';

@@ -47,7 +47,10 @@ export function wireAgents(app: Writing) {
   const automationHealth = new AutomationHealth({
     engine: () => (app.engine.supervisor.status().phase === 'running' ? app.engine.supervisor : null),
     outbox: () => ({ list: app.outbox.everyLetter }),
-    mailboxes: app.accounts.nativeAccounts,
+    async mailboxes() {
+      await app.accounts.areKnownToEngine();
+      return app.accounts.nativeAccounts();
+    },
   });
   automationHealth.attach(app.engine.supervisor);
   const agentAccess = new AgentAccessRuntime({
