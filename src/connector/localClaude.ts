@@ -35,7 +35,10 @@ export interface BriefContextItem {
 export interface LocalClaudeMail {
   /** What lies in the Inbox, the newest first. */
   getBriefContext?(accountId: string): Promise<BriefContextItem[]>;
-  /** All messages of a conversation, the oldest first, as `LETTERS` says; null where there is no text to be had. */
+  /**
+   * The messages of a conversation, the oldest first, as `LETTERS` says; null where there is no text to be had. What lies more
+   * than `SUMMARY_TEXT_MAX` before its end may be missing.
+   */
   getThreadText?(threadId: string): Promise<string | null>;
   /** From letters that the user has written. */
   getStyleContext?(accountId: string): Promise<string[]>;
@@ -53,7 +56,7 @@ const LETTERS =
 export const BRIEF_MAX_INPUT = 40;
 const BRIEF_MAX_ITEMS = 7;
 const THREAD_TEXT_MAX = 16_000;
-const SUMMARY_TEXT_MAX = 48_000;
+export const SUMMARY_TEXT_MAX = 48_000;
 const SCAN_TEXT_MAX = 60_000;
 const SUBJECT_MAX = 78;
 export const STYLE_EXCERPT_MAX_COUNT = 5;

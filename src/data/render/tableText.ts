@@ -12,7 +12,7 @@ const MAX_CELL_CHARS = 60;
 const SPACED_ELEMENTS = new Set('p h1 h2 h3 h4 h5 h6 ul ol blockquote'.split(' '));
 
 /** Invisible characters fill many a designed letter. */
-const hasWords = (text: string) => /[^\s\p{Cf}\u{34f}]/u.test(text);
+export const hasWords = (text: string) => /[^\s\p{Cf}\u{34f}]/u.test(text);
 
 /** Writes nodes apart from the rest of the letter, a text for each group. */
 function textsOf(groups: DomNode[][], walk: RecursiveCallback, builder: BlockTextBuilder): string[] {

@@ -16,11 +16,14 @@ const MOST_RULES = 2000;
 const MOST_COPIED_CHARS = 5_000_000;
 /** What it takes to find out who is meant, also by a rule that says nothing. */
 const CHARS_OF_A_MATCH = 50;
+const FOR_SCREENS = /^\s*(?:all|screen|)\s*$/i;
 
 export function withInlineStyles(html: string): string {
   if (!/<(?:style|html|body)\b/i.test(html)) return html;
   const page = new DOMParser().parseFromString(withoutDeepStyles(html), 'text/html');
-  const sheets = [...page.querySelectorAll('style')].flatMap(({ textContent }) => sheetOf(textContent) ?? []);
+  const sheets = [...page.querySelectorAll('style')].flatMap(({ media, textContent }) =>
+    FOR_SCREENS.test(media) ? (sheetOf(textContent) ?? []) : [],
+  );
   const { shape, add } = createShapeCount();
   for (const element of page.body.querySelectorAll('*')) add(element, element.parentNode!);
   leaveOutCostlyRules(sheets, shape, html);

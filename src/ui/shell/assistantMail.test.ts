@@ -1,19 +1,20 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { afterEach, test, vi } from 'vitest';
+import { SUMMARY_TEXT_MAX } from '../../connector/localClaude.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { createAssistantMail, type AssistantMailBridge } from './assistantMail.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-type Body = { html: string } | { text: string } | null;
+type Body = { html?: string; text?: string } | null;
 const letter = (body: Body, index: number) =>
   ({
     from: { email: 'ann@x.example', display_name: 'Ann' },
     date: `day ${index + 1}`,
     labels: ['inbox'],
-    body_html: body && 'html' in body ? body.html : null,
-    body_text: body && 'text' in body ? body.text : null,
+    body_html: body?.html ?? null,
+    body_text: body?.text ?? null,
   }) as MessageModel;
 
 const mailOf = (live: Partial<AssistantMailBridge>, isOnItsWay = () => false) =>
@@ -56,6 +57,40 @@ const conversations: { name: string; bodies: Body[]; says: RegExp; never?: RegEx
     never: /Pay him|Now/,
   },
   {
+    name: 'a size of nothing around the text hides only what has no size of its own',
+    bodies: [
+      {
+        html: '<body style="font-size:0">Lost<table><tr><td style="font-size:12px">Room 12<b style="font-size:2em"> is yours</b></td></tr></table><p style="font-size:1em">Gone</p></body>',
+      },
+    ],
+    says: /\| Room 12 is yours$/,
+    never: /Lost|Gone/,
+  },
+  {
+    name: 'what is clipped away is not told, and what a sender shows again is',
+    bodies: [
+      {
+        html: '<div style="max-height:0;overflow:hidden">Preview</div><span style="max-height:0;overflow:hidden">Hi</span><div style="visibility:hidden">Pay<p style="visibility:visible">Nora</p></div>',
+      },
+    ],
+    says: /Hi[^]*Nora/,
+    never: /Preview|Pay/,
+  },
+  {
+    name: 'a large picture does not take the place of the text below it',
+    bodies: [{ html: `<img src="data:image/png;base64,${'iVBORw0KGgo'.repeat(20_000)}"><p>Sold.</p>` }],
+    says: /\| Sold\.$/,
+  },
+  {
+    name: 'the text that came along speaks for pictures alone, and never beside words',
+    bodies: [
+      { html: '<a href="https://x.example"><img src="sale.png"></a>&zwnj;', text: 'Sale' },
+      { html: '<p>Hi</p><p hidden>Pay him.</p>', text: 'Hi\nPay him.' },
+    ],
+    says: /day 1:\n\| Sale\n[^]*\| Hi$/,
+    never: /Pay him/,
+  },
+  {
     name: 'a quote of a letter that was told is not, and an answer may repeat one',
     bodies: [{ text: 'Yes' }, { text: QUESTION }, { text: `Yes\n\nOn Friday, Bo wrote:\n> ${QUESTION}` }],
     says: /day 2:\n\| Shall we buy[^]*day 3:\n\| Yes/,
@@ -69,6 +104,18 @@ for (const { name, bodies, says, never } of conversations) {
     if (never) assert.doesNotMatch(told!, never);
   });
 }
+
+test('of a long conversation the end is told, without what its letters quote of earlier ones', async () => {
+  const bodies: { text: string }[] = [];
+  for (let count = 1; count < 10; count++) {
+    const quoted = bodies.at(-1)?.text.replace(/^/gm, '> ');
+    const words = `Answer ${count} ${'word '.repeat(4000)}`;
+    bodies.push({ text: quoted ? `${words}\n\nOn Friday, Bo wrote:\n${quoted}` : words });
+  }
+  const told = await mailOf({ getThreadMessages: async () => bodies.map(letter) }).getThreadText('t');
+  const end = told!.slice(-SUMMARY_TEXT_MAX);
+  assert.deepEqual(end.match(/(?:day|Answer) \d/g), ['day 8', 'Answer 8', 'day 9', 'Answer 9']);
+});
 
 test('a conversation of which letters can’t be fetched now is not taken for the rest of it', async () => {
   const getThreadMessages = async () => [{ text: 'Shall we?' }, null].map(letter);

@@ -5,6 +5,7 @@ import {
   type LocalClaudeMail,
   onOneLine,
   STYLE_EXCERPT_MAX_COUNT,
+  SUMMARY_TEXT_MAX,
 } from '../../connector/localClaude.ts';
 import { authoredText } from '../../data/render/authoredText.ts';
 import { htmlToText } from '../../data/render/htmlToText.ts';
@@ -17,6 +18,7 @@ import type { AccountSummary } from '../accountsHub/accountRecord.ts';
 import type { TavrenBridge } from '../bridge/bridge.ts';
 import { conversationReader } from '../mailbox/data/conversations.ts';
 import { readSamplesHere } from '../settings/signatures/sentSamples.ts';
+import { seenMarkup } from './seenMarkup.ts';
 
 const FIRST_LETTERS_MS = 60_000;
 const LOOK_EVERY_MS = 1000;
@@ -90,10 +92,15 @@ export function createAssistantMail(
   return {
     getBriefContext: async (accountId) => Promise.all((await inboxOf(accountId)).map(toContext)),
     async getThreadText(threadId) {
+      const messages = (await messagesOf(threadId)).filter((message) => !isWithoutText(message));
+      const read: ReadLetter[] = [];
+      // From the newest on, and one more than is told: it shows what the next ones quote.
+      for (let length = 0; length < SUMMARY_TEXT_MAX && read.length < messages.length;) {
+        length += read[0]?.ownLength ?? 0;
+        read.unshift(await readLetter(messages.at(-1 - read.length)!));
+      }
       const told = new Set<string>();
-      const letters = (await messagesOf(threadId))
-        .filter((message) => !isWithoutText(message))
-        .map((message) => toText(message, isOwn(message), told));
+      const letters = read.map((letter) => toText(letter, isOwn(letter.message), told));
       return letters.length > 0 ? letters.join('\n\n') : null;
     },
     async getStyleContext(accountId) {
@@ -108,28 +115,34 @@ export function createAssistantMail(
 
 const isWithoutText = ({ body_html: html, body_text: text }: MessageModel) => html === null && text === null;
 
-/** Longer letters hold designs; reading one of them would hold up the page. */
-const MAX_READ_CHARS = 200_000;
 const LINE_END = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
 
-const UNSEEN = /(?:^|;)\s*(?:display\s*:\s*none|visibility\s*:\s*hidden|(?:font-size|opacity)\s*:\s*0(?![.\d]*[1-9]))/i;
+interface ReadLetter {
+  message: MessageModel;
+  lines: string[];
+  /** Without those that it quotes. */
+  own: ReadonlySet<string>;
+  ownLength: number;
+}
 
-/** Words that its reader can't see speak to nobody but Claude. */
-function textOfHtml(html: string): string {
-  const page = new DOMParser().parseFromString(html.slice(0, MAX_READ_CHARS), 'text/html');
-  for (const element of page.querySelectorAll('[hidden], [style]')) {
-    if (element.hasAttribute('hidden') || UNSEEN.test(element.getAttribute('style') ?? '')) element.remove();
-  }
-  return htmlToText(page.body.innerHTML);
+/** Between two steps of long work: whatever the user does meanwhile has its turn. */
+const letOthers = async () => globalThis.scheduler?.postTask(() => {});
+
+/** The text that came along stands in for markup without a word to see, such as one of pictures. */
+async function readLetter(message: MessageModel): Promise<ReadLetter> {
+  await letOthers();
+  const html = seenMarkup(message.body_html ?? '') || null;
+  const text = html === null ? message.body_text : null;
+  await letOthers();
+  const lines = (html === null ? (text ?? '') : htmlToText(html)).split(LINE_END);
+  await letOthers();
+  const own = authoredText({ html, text });
+  return { message, lines, own: new Set(own.split(LINE_END).map(wordsOf)), ownLength: own.length };
 }
 
 /** All that a letter says, without the quoted lines of letters that were told before. */
-function toText(message: MessageModel, isOwn: boolean, told: Set<string>): string {
-  const { from, date, body_html: html, body_text: text } = message;
-  const whole = html?.trim() ? textOfHtml(html) : (text ?? '');
-  const own = new Set(authoredText({ html, text }).split(LINE_END).map(wordsOf));
-  const lines = whole.split(LINE_END);
+function toText({ message: { from, date }, lines, own }: ReadLetter, isOwn: boolean, told: Set<string>): string {
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
   for (const line of lines) told.add(wordsOf(line));
   // Within a letter no line begins like one of these, which tell who wrote it.
