@@ -143,12 +143,15 @@ test.skipIf(process.getuid?.() !== 0)('another user of the computer gets nothing
   assert.match(await ask(0, 'cat <&3'), /^HTTP\/1.1 200 /);
 });
 
-test('says who it is, and no more', async () => {
+test('says who it is and what each route takes, and no more', async () => {
   const { plane, call } = await start();
   const { body } = await call('GET /health');
   assert.deepEqual(Object.keys(body).sort(), ['appVersion', 'ok', 'port', 'routes', 'scope', 'tier']);
   assert.deepEqual([body['scope'], body['port'], body['appVersion']], ['user', plane.port, '1.2.3']);
   assert.doesNotMatch(JSON.stringify(body), /agent-token|Tk-/);
+  const routes = body['routes'] as { method: string; path: string; takes: object }[];
+  const silent = routes.filter(({ method, takes }) => method === 'POST' && Object.keys(takes).length === 0);
+  assert.deepEqual(silent, []);
 });
 
 test('the route chooses the tool, and the log has the call, its caller and its end, without its content', async () => {

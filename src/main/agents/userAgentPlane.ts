@@ -21,6 +21,7 @@ import {
   type Answer,
 } from './loopbackServer.ts';
 import { createPortOwners } from './portOwners.ts';
+import { argumentsOf } from './routeArguments.ts';
 import type { AgentSendJournal } from './sendJournal.ts';
 import { createStrangers } from './strangers.ts';
 import { runTool, type AgentMailSeam } from './toolCalls.ts';
@@ -72,8 +73,12 @@ interface Call {
 }
 
 const CALLER_GONE = 'the caller has gone';
-const UNAUTHORIZED = refusal(401, 'unauthorized', 'this needs the token from the settings of Tavren Mail');
-const NOT_FOUND = refusal(404, 'not_found', 'there is no such route');
+const UNAUTHORIZED = refusal(
+  401,
+  'unauthorized',
+  'this needs the token from the settings of Tavren Mail, as "Authorization: Bearer TOKEN"',
+);
+const NOT_FOUND = refusal(404, 'not_found', 'there is no such route; GET /health lists all that are');
 const NO_AUDIT_LOG = refusal(503, 'mail_unavailable', 'the durable audit log is unavailable');
 
 export class UserAgentPlane {
@@ -266,7 +271,8 @@ export class UserAgentPlane {
     switch (path) {
       case '/health': {
         const { scope } = call.caller;
-        return ok({ ok: true, tier: 'local', scope, appVersion, port: this.port, routes: AGENT_ROUTES });
+        const routes = AGENT_ROUTES.map((route) => ({ ...route, takes: argumentsOf(route.path) }));
+        return ok({ ok: true, tier: 'local', scope, appVersion, port: this.port, routes });
       }
       case '/mail/send_receipts':
         if (!sendJournal) return refusal(503, 'mail_unavailable', 'the send journal is unavailable');

@@ -16,6 +16,8 @@ const KEYS: Record<string, string[]> = {
   mail_delete_folder: ['key', 'folder_key', 'scope_key'],
 };
 
+const MOST_NAMED = 100;
+
 export type CalledFolder = { ok: true; folder: FolderTreeNode | undefined } | Failed;
 
 /** Undefined where no folder is called so. A key names its folder, whatever else is called by the same name. */
@@ -31,6 +33,15 @@ export function folderCalled(name: string, folders: readonly FolderTreeNode[]): 
   if (others.length === 0) return { ok: true, folder };
   const keys = [folder!, ...others].map(({ scope_key }) => JSON.stringify(scope_key)).join(', ');
   return failed(`several folders are called ${JSON.stringify(name)}; name the one by its key: ${keys}`);
+}
+
+/** Nothing lists the folders for an agent, so whoever names one that isn't there hears what the others are called. */
+export function noSuchFolder(folders: readonly FolderTreeNode[]): string {
+  const isOffered = (folder: FolderTreeNode) =>
+    folder.selectable === 1 && !isWellKnownRole(folder.role) && !isInBin(folder, folders);
+  const names = [...new Set(folders.filter(isOffered).map(({ display_name }) => JSON.stringify(display_name)))];
+  const rest = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : '';
+  return `there is no such folder${names.length > 0 ? `; there are ${names.slice(0, MOST_NAMED).join(', ')}${rest}` : ''}`;
 }
 
 /** The arguments with the keys of the folders that they name. What no folder is called stays, and is judged later. */

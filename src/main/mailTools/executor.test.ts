@@ -209,7 +209,7 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_move', { message_id: 'm1', to: 'drafts' }, /nothing to Drafts/],
     ['mail_label', { message_id: 'm1', label: { custom: 'Borradores' } }, /nothing to Drafts/],
     ['mail_move', { message_id: 'm1', to: { custom: 'snoozed:2040-01-01T00:00:00Z' } }, /mail_quarantine/],
-    ['mail_move', { message_id: 'm1', to: { custom: 'Wrok' } }, /no such folder/],
+    ['mail_move', { message_id: 'm1', to: { custom: 'Wrok' } }, /no such folder; there are "Work", "Clients"/],
     ['mail_move', { message_id: 'm1' }, /to required/],
     ['mail_label', { message_id: 'm1', label: 'urgent' }, /no such folder/],
     ['mail_label', { message_id: 'm1', label: { custom: 'urgent' } }, /no such folder/],

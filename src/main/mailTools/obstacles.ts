@@ -6,6 +6,7 @@ import { isWellKnownRole } from '../../engine/mail.ts';
 import { SNOOZED_PREFIX } from '../../engine/tasks.ts';
 import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
 import { foldersNamed, isInBin, isLabelRemoved, NEVER_BATCH_ROLES, placeName, placeOf } from './batchGrants.ts';
+import { noSuchFolder } from './calledFolders.ts';
 import { resolveCreatedFolder, resolveFolderKey, resolveNewFolderName, resolveScopedAccountId } from './engineStore.ts';
 import type { MailImapStore } from './mailTool.ts';
 import { readSettingsPatch } from './settingsPatch.ts';
@@ -119,7 +120,7 @@ const folderOf = (args: ToolArguments, folders: readonly FolderTreeNode[]) => {
 function folderObstacle(tool: string, args: ToolArguments, folders: readonly FolderTreeNode[]): Failed | undefined {
   if (!resolveFolderKey(args)) return nothingDone(tool, 'key required');
   const folder = folderOf(args, folders);
-  if (!folder) return folders.length > 0 ? nothingDone(tool, 'there is no such folder') : undefined;
+  if (!folder) return folders.length > 0 ? nothingDone(tool, noSuchFolder(folders)) : undefined;
   return isWellKnownRole(folder.role) ? nothingDone(tool, 'system folders stay as they are') : undefined;
 }
 
@@ -170,7 +171,7 @@ function placeObstacle(
   }
   const isFolder = isWellKnownRole(name) || folders.some((folder) => [folder.scope_key, folder.role].includes(name));
   const isCategory = tool === 'mail_label' && hasCategories && typeof place !== 'string';
-  return isCategory || isFolder || folders.length === 0 ? undefined : nothingDone(tool, 'there is no such folder');
+  return isCategory || isFolder || folders.length === 0 ? undefined : nothingDone(tool, noSuchFolder(folders));
 }
 
 function newFolderObstacle(

@@ -203,7 +203,7 @@ const failures: [name: Reading, args: ToolArguments, error: string, more?: Parti
     { writes: { getMessage: async () => foreign } as unknown as MailImapStore },
   ],
   ['listThreads', { account_id: 'platform:7' }, 'no live mail source'],
-  ['listThreads', { account_id: ME, folder: 'nope' }, 'there is no such folder in this mailbox'],
+  ['listThreads', { account_id: ME, folder: 'nope' }, 'there is no such folder; there are "Empty"'],
   ['searchMessages', { account_id: 'platform:7', query: 'lunch' }, 'no live mail source'],
   ['searchMessages', { account_id: ME }, 'query required'],
   ['listThreads', { account_id: ME }, 'no live mail source', { reader: new LiveReaderHost(NOTHING) }],

@@ -21,7 +21,7 @@ import type { LiveReaderHost } from '../reader/liveReaderHost.ts';
 import type { MailSearchResult } from '../search/mailSearch.ts';
 import { resolveScopedAccountId } from './engineStore.ts';
 import { fewRecipients, leftOut, whatFits } from './answerLength.ts';
-import { folderCalled } from './calledFolders.ts';
+import { folderCalled, noSuchFolder } from './calledFolders.ts';
 import type { MailImapStore, ReadFolders } from './mailTool.ts';
 import type { Failed } from './toolFailure.ts';
 import type { ToolAnswer, ToolArguments } from '../auth/toolRequest.ts';
@@ -93,9 +93,7 @@ export class ReaderBackedMailStore implements MailImapStore {
         offset: first,
       });
       if (headers.length === 0 && !(await this.#isReadHere(accountId))) return { threads: [], error: NO_SOURCE };
-      if (headers.length === 0 && !called.isKnown) {
-        return { threads: [], error: 'there is no such folder in this mailbox' };
-      }
+      if (headers.length === 0 && called.missing) return { threads: [], error: called.missing };
       const threads = whatFits(headers.map(headerSummary));
       return { threads, ...(threads.length < headers.length && { next_offset: first + (threads.length || 1) }) };
     } catch (error) {
@@ -262,14 +260,15 @@ export class ReaderBackedMailStore implements MailImapStore {
   async #folderCalled(
     accountId: AccountId,
     name: string | null,
-  ): Promise<{ ok: true; folder: string | null; isKnown: boolean } | Failed> {
+  ): Promise<{ ok: true; folder: string | null; missing?: string } | Failed> {
     const isList = name === null || isWellKnownRole(name) || GOOGLE_MARKS.includes(name);
-    if (isList || name.startsWith(SNOOZED_PREFIX)) return { ok: true, folder: name, isKnown: true };
+    if (isList || name.startsWith(SNOOZED_PREFIX)) return { ok: true, folder: name };
     const folders = await this.#deps.reader.foldersForAccount(accountId);
     const called = folderCalled(name, folders);
     if (!called.ok) return called;
     const { folder } = called;
-    return { ok: true, folder: folder?.role ?? name, isKnown: folder !== undefined || folders.length === 0 };
+    if (folder) return { ok: true, folder: folder.role };
+    return { ok: true, folder: name, ...(folders.length > 0 && { missing: noSuchFolder(folders) }) };
   }
 
   async #readThread(accountId: AccountId, threadId: string): Promise<MessageModel[]> {
