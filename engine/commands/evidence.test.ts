@@ -151,13 +151,22 @@ test('what came is found by its sender and by the address that it was meant for'
   assert.deepEqual(
     {
       own: await found({ recipient: 'alice@localhost' }),
+      wide: await found({ recipient: '\uff41lice@localhost' }),
       tag: await found({ recipient: 'alice+shop@localhost' }),
       domain: await found({ sender: 'shop.test' }),
       other: await found({ sender: 'notshop.test' }),
       address: await found({ sender: 'bob@two.test', recipient: 'alice@localhost' }),
       later: await found({ since_ms: Date.now() + 2 * HOUR, until_ms: Date.now() + 3 * HOUR }),
     },
-    { own: ['Lunch', 'Sign in'], tag: ['Sign in'], domain: ['Sign in'], other: [], address: ['Lunch'], later: [] },
+    {
+      own: ['Lunch', 'Sign in'],
+      wide: ['Lunch', 'Sign in'],
+      tag: ['Sign in'],
+      domain: ['Sign in'],
+      other: [],
+      address: ['Lunch'],
+      later: [],
+    },
   );
   const [{ body_text } = assert.fail()] = (await evidence({ kind: 'received', since_ms: 0, sender: 'shop.test' }))
     .messages;

@@ -46,7 +46,7 @@ const MOST_TEXT_CHARS = 20_000;
 const SECOND = 1000;
 
 const readAddress = (text: string): [name: string, domain: string] => {
-  const address = (/<([^<>]*)>/.exec(text)?.[1] ?? text).trim().toLowerCase();
+  const address = (/<([^<>]*)>/.exec(text)?.[1] ?? text).normalize('NFKC').trim().toLowerCase();
   const at = address.lastIndexOf('@');
   const domain = address.slice(at + 1);
   return [address.slice(0, Math.max(0, at)), domainToASCII(domain) || domain];

@@ -24,7 +24,7 @@ export type CalledFolder = { ok: true; folder: FolderTreeNode | undefined } | Fa
 export function folderCalled(name: string, folders: readonly FolderTreeNode[]): CalledFolder {
   const known = folders.find(({ scope_key, role }) => [scope_key, role].includes(name));
   if (known || !name.trim()) return { ok: true, folder: known };
-  const plain = (text: string) => text.trim().toLowerCase();
+  const plain = (text: string) => text.normalize('NFKC').trim().toLowerCase();
   const exact = folders.filter(({ display_name }) => display_name === name);
   const called = exact.length > 0 ? exact : folders.filter(({ display_name }) => plain(display_name) === plain(name));
   // Other programs delete a folder by moving it into the bin.

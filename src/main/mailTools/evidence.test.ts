@@ -89,7 +89,7 @@ const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
     () => ({ event: 'task_result', ok: false, error: 'still at it' }),
   ],
   ['wasSent', { account_id }, 'was_sent could not answer: recipient or subject required'],
-  ...['last tuesday', 'yesterday 1', {}].map((since): [Verb, object, string] => [
+  ...['last tuesday', 'yesterday 1', {}, 1_798_994_175].map((since): [Verb, object, string] => [
     'wasSent',
     { ...about, since },
     'was_sent could not answer: since must be unix milliseconds or an ISO-8601 date',
@@ -104,6 +104,7 @@ const failures: [verb: Verb, args: object, error: string, answer?: Answer][] = [
     'ann@two.example, Bo <bo@two.example>',
     marksOf('f1').join('bo@two.example'),
     ['bo@two.example'],
+    '*@two.example',
   ].map((recipient): [Verb, object, string] => [
     'proveNeverSent',
     { account_id, recipient, subject: 'Invoice' },

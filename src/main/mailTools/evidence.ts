@@ -56,6 +56,9 @@ export function parseTimeArg(value: unknown): number | null {
   return Number.isFinite(time) ? time : null;
 }
 
+/** Taken for milliseconds, it would be a day around 1970, and prove that nobody was ever written to. */
+const isInSeconds = (time: number): boolean => time >= 1e9 && time < 1e11;
+
 type SearchedMessage = Pick<EvidenceMessage, 'subject' | 'body_text'>;
 
 export interface PlacedCode<Message> {
@@ -123,7 +126,8 @@ const firstText = (...values: unknown[]): string | undefined => values.find(isNo
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
 const DOMAIN = String.raw`[\p{L}\p{M}\p{N}_-]+(?:\.[\p{L}\p{M}\p{N}_-]+)*`;
-const ADDRESS = String.raw`[\p{L}\p{M}\p{N}.!#$%&'*+/=?^_\x60{|}~-]+@${DOMAIN}`;
+/** Servers would take some other signs too, but who writes those means any address. */
+const ADDRESS = String.raw`[\p{L}\p{M}\p{N}.!#$&'+/=^_\x60{|}~-]+@${DOMAIN}`;
 const ONE_ADDRESS = new RegExp(String.raw`^(?:${ADDRESS}|[^<>@]*<${ADDRESS}>)$`, 'u');
 /** One word alone is a name. */
 const ONE_DOMAIN = new RegExp(String.raw`^(?:@|(?=[^.]+\.))${DOMAIN}$`, 'u');
@@ -457,7 +461,8 @@ export class EngineMailEvidence implements MailEvidence {
   #windowOf(args: ToolArguments): EvidenceWindow | Failure {
     const given = { since: args['since'] ?? args['since_ms'], until: args['until'] ?? args['until_ms'] };
     for (const [name, value] of Object.entries(given)) {
-      if (isGiven(value) && parseTimeArg(value) === null) {
+      const time = parseTimeArg(value);
+      if (isGiven(value) && (time === null || isInSeconds(time))) {
         return fail(`${name} must be unix milliseconds or an ISO-8601 date`);
       }
     }

@@ -269,6 +269,7 @@ test('a folder is found by the name that its user sees, and of several the agent
     named('Clients/Acme', 'Acme', 'Clients/Acme', 'Clients'),
     named('Clients/Old', 'Old', 'Clients/Old', 'Clients'),
     named('Mail/Old', 'Old'),
+    named('Cafe\u0301', 'Cafe\u0301'),
     named('INBOX.Receipts', 'Receipts'),
     named('INBOX.Receipts.Clients', 'Clients', 'INBOX.Receipts.Clients', 'INBOX.Receipts'),
   ];
@@ -280,6 +281,7 @@ test('a folder is found by the name that its user sees, and of several the agent
   const cases: [tool: string, argument: string, value: unknown, place: unknown][] = [
     ['mail_move', 'to', { custom: 'Acme' }, { custom: 'Clients/Acme' }],
     ['mail_move', 'to', 'receipts', { custom: 'INBOX.Receipts' }],
+    ['mail_move', 'to', 'Caf\u00e9', { custom: 'Cafe\u0301' }],
     ['mail_move', 'to', 'Inbox', 'inbox'],
     ['mail_move', 'to', { custom: 'Clients' }, { custom: 'Clients' }],
     ['mail_label', 'label', { custom: 'Receipts' }, { custom: 'INBOX.Receipts' }],
