@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { ImapFlow } from 'imapflow';
 import { afterAll, afterEach, beforeAll } from 'vitest';
 import { openKeyed } from '../engine/store/open.ts';
+import { LAST_OWN_UID } from '../engine/store/types.ts';
 import type { AccountConfig, ServerConfig } from '../src/engine/accounts.ts';
 import type { EventOf } from '../src/engine/events.ts';
 import type { MailTaskWire } from '../src/engine/tasks.ts';
@@ -158,6 +159,11 @@ export class MailTrial {
     const sql = 'SELECT labels_json FROM message WHERE subject = ?';
     const rows = this.readStore<{ labels_json: string }>(sql, [subject]);
     return rows.map(({ labels_json }) => labels_json).join();
+  }
+
+  /** Whether the engine has heard that the server has its drafts and letters, which those may be there for some time before. */
+  knowsUploads(): boolean {
+    return this.readStore(`SELECT 1 FROM known_copy WHERE uid <= ${LAST_OWN_UID}`).length === 0;
   }
 
   async #limit(capabilities: string): Promise<void> {

@@ -73,8 +73,9 @@ const inDrafts = () =>
     // One that goes in this moment has no text.
     return rows.flatMap(({ source }) => source?.toString().split('\r\n\r\n')[1]?.trim() ?? []).sort();
   });
+/** Before the engine has the server's answer, it can't know that the draft was ever there. */
 const uploaded = (body = 'As confirmed') =>
-  trial.engine.afterRests('it is in Drafts', async () => (await inDrafts()).join() === body);
+  trial.engine.afterRests('it is in Drafts', async () => (await inDrafts()).join() === body && trial.knowsUploads());
 
 const remove = () => trial.inMailbox('Drafts', () => trial.imap.messageDelete('1:*'));
 const OURS = 'As confirmed';
@@ -135,8 +136,6 @@ const isSame = (one: string[], other: string[]) => one.join() === other.join();
 test('a draft that was taken away before its latest version went up holds the letter back, also after a crash', async () => {
   await trial.run(save(text('An early version')));
   await uploaded('An early version');
-  // Without the server's answer the engine can't know that it was ever there.
-  await trial.look();
   await trial.start(OFFLINE);
   await trial.run(save());
   assert.match(await trySend(), /^pre_transport: offline: /);

@@ -90,7 +90,10 @@ test('a draft that was deleted, here or elsewhere, leaves no text behind, and co
   await trial.begin();
   const names = ['Kept', 'Trashed', 'Deleted'];
   for (const name of names) await save(name);
-  await trial.engine.afterRests('the server has them', async () => (await inDrafts()).length === names.length);
+  await trial.engine.afterRests(
+    'the server has them',
+    async () => (await inDrafts()).length === names.length && trial.knowsUploads(),
+  );
   await trial.look();
   assert.equal((await trial.run(move(await trial.idOf('Trashed'), 'trash'))).ok, true);
   await trial.inMailbox('Drafts', async () => {

@@ -3,6 +3,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { readFileSync, rmSync } from 'node:fs';
 import type { AddressInfo, Socket } from 'node:net';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { SMTPServer } from 'smtp-server';
 import { test } from 'vitest';
 import type { EventOf } from '../../src/engine/events.ts';
@@ -201,15 +202,18 @@ test('sends the confirmed bytes once, keeps hidden recipients hidden and puts ev
   );
   const wire = trial.server.sent[0]!.data;
   assert.ok(wire.endsWith(draftText('letter', 'Second').replace('Bcc: secret@three.test\r\n', '')), wire);
-  assert.deepEqual(await trial.onServer('letter'), { Sent: '\\Seen' });
+  await until('it is in Sent alone', async () => isDeepStrictEqual(await trial.onServer('letter'), { Sent: '\\Seen' }));
   const copy = await trial.inMailbox('Sent', () => trial.imap.fetchOne('*', { source: true }));
   assert.equal(copy && copy.source?.toString(), draftText('letter', 'Second'));
+  await until('it is written down', () => (journal()[0] as { filing_state: string }).filing_state === 'filed');
   assert.deepEqual(journal(), [{ draft_id: 'letter', filing_state: 'filed', is_settled: 1 }]);
-  assert.equal(trial.inStore('letter'), '["sent"]');
+  await until('it shows there alone', () => trial.inStore('letter') === '["sent"]');
 });
 
 test('a draft that another program has sent is not sent again', async () => {
   await trial.begin();
+  // So that the draft shows here, and is one message with what lies in Sent.
+  await trial.look();
   await trial.run(saveTask('elsewhere'));
   await trial.inMailbox('Sent', () => trial.imap.append('Sent', draftText('elsewhere'), ['\\Seen']));
   await until('it is known', async () => {

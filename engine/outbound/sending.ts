@@ -78,7 +78,7 @@ export function createSending({ engine, drafts, journal, intents, filing, workOn
   const findInSent = engine.database
     .prepare<[accountId: string, digest: string, header: string], 1>(
       `SELECT 1 FROM mentioned JOIN message USING (account_id, thread_id)
-       WHERE account_id = ? AND header_digest = ? AND message_id_header = ? AND is_draft = 0 AND labels_json LIKE '%"sent"%'`,
+       WHERE account_id = ? AND header_digest = ? AND message_id_header = ? AND labels_json LIKE '%"sent"%'`,
     )
     .pluck();
 
