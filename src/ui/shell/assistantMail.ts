@@ -6,6 +6,7 @@ import {
   onOneLine,
   STYLE_EXCERPT_MAX_COUNT,
   SUMMARY_TEXT_MAX,
+  timeText,
 } from '../../connector/localClaude.ts';
 import { authoredText } from '../../data/render/authoredText.ts';
 import { htmlToText } from '../../data/render/htmlToText.ts';
@@ -77,7 +78,7 @@ export function createAssistantMail(
   }
 
   async function toContext(header: ThreadHeader): Promise<BriefContextItem> {
-    const { thread_id: threadId, participants, subject, snippet, labels } = header;
+    const { thread_id: threadId, participants, subject, snippet, labels, last_message_at: date } = header;
     // Only where the user has written too, it takes a look to tell whose the newest words are.
     const newest = labels.includes('sent') ? (await live.getThreadMessages(threadId)).at(-1) : undefined;
     return {
@@ -85,6 +86,7 @@ export function createAssistantMail(
       from: participants[0] ? honestName(participants[0]) || participants[0].email : '',
       subject: subject ?? '',
       snippet: snippet ?? '',
+      time: timeText.format(new Date(date)),
       isAnswered: newest !== undefined && isOwn(newest),
     };
   }
@@ -147,7 +149,7 @@ function toText({ message: { from, date }, lines, own }: ReadLetter, isOwn: bool
   for (const line of lines) told.add(wordsOf(line));
   // Within a letter no line begins like one of these, which tell who wrote it.
   const name = onOneLine(honestName(from));
-  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name && ` (${name})`}, ${date}:`;
+  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name && ` (${name})`}, ${timeText.format(new Date(date))}:`;
   const words = news.join('\n').trim();
   return `${head}\n${words.replace(/^/gm, '| ')}`;
 }
