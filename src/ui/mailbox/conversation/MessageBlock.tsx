@@ -133,7 +133,8 @@ function OpenMessage(props: OpenMessageProps) {
   const { showsDetails, isPlain } = choices;
   const bodyRef = useRef<HTMLDivElement>(null);
   const isDrawn = useNearView(bodyRef, props.mayWait, props.isSearched);
-  const whole = preparation.body(message, threadSubject, choices.shownTimes);
+  const wholeOf = useMemo(() => preparation.bodyInView(), [preparation]);
+  const whole = wholeOf(message, threadSubject, choices.shownTimes);
   const safeLetter = useLetterWithoutOrders(message);
   const isSafe = safeLetter !== undefined && !choices.isAsReceived;
   const body = isSafe

@@ -17,6 +17,7 @@ import {
 } from '../../message/frameDocument.ts';
 import { findTextRanges } from './findInMessage.ts';
 import { MessageReader } from './MessageReader.tsx';
+import { createPreparation } from './preparedMessage.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 
 beforeAll(readLaterParts);
@@ -153,6 +154,18 @@ test('a long conversation opens as a whole, but draws only the letters near what
   assert.equal(letters().length, 2);
   fireEvent.keyDown(document.body, { key: 'f', ctrlKey: true });
   await waitFor(() => assert.equal(letters().length, 40));
+});
+
+test('letters that stay open are cleaned once, also where they are too many to be kept ready', () => {
+  const clean = vi.spyOn(renderer, 'render');
+  const thread = ['a', 'b', 'c'].map((id) => message(id, { read: false, bodyHtml: `<p>Words of ${id}</p>` }));
+  const { update } = show(thread, { preparation: createPreparation(renderer, 1) });
+  const afterAMinute = thread.map((one) => ({ ...one, time: '12:01' }));
+  update(afterAMinute);
+  assert.equal(clean.mock.calls.length, 3);
+  update(afterAMinute.with(1, { ...thread[1]!, bodyHtml: '<p>Other words</p>' }));
+  assert.equal(clean.mock.calls.length, 4);
+  clean.mockRestore();
 });
 
 test('a quoted history waits behind its button, and a letter in its own frame', () => {

@@ -45,6 +45,8 @@ const showsSomething = (html: string) =>
 export interface Preparation {
   /** Of a very long one, so many times as much as is shown at first. */
   body(message: ReaderMessageVM, threadSubject: string, times?: number): PreparedBody;
+  /** The same for one that stays open: among many long ones it would be forgotten, and cleaned anew with each drawing. */
+  bodyInView(): Preparation['body'];
   /** For whoever prefers words alone. */
   plainText(message: ReaderMessageVM, threadSubject: string, times?: number): PreparedBody;
   firstLine(message: ReaderMessageVM): string;
@@ -120,7 +122,7 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
   const keyOf = ({ accountId, messageId, bodyRev }: ReaderMessageVM, part: string) =>
     JSON.stringify([accountId, messageId, bodyRev, part]);
 
-  return {
+  const preparation: Preparation = {
     body(message, threadSubject, times = 1) {
       if (message.bodyHtml === null && message.bodyText === null) return { kind: 'missing' };
       const replyContext = contextOf(message, threadSubject);
@@ -128,6 +130,15 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
         const html = message.bodyHtml?.trim() ? prepareHtml(message, replyContext, times) : undefined;
         return html ?? prepareText(message, replyContext, times);
       });
+    },
+    bodyInView() {
+      const last = createCache<PreparedBody>(0);
+      return (message, threadSubject, times = 1) =>
+        last(
+          keyOf(message, `${contextOf(message, threadSubject)} ${times}`),
+          [message.bodyHtml, message.bodyText],
+          () => preparation.body(message, threadSubject, times),
+        );
     },
     plainText(message, threadSubject, times = 1) {
       const replyContext = contextOf(message, threadSubject);
@@ -138,6 +149,7 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
     firstLine: (message) =>
       lines(keyOf(message, 'line'), [message.bodyHtml, message.bodyText], () => messageFirstLine(message, characterOf)),
   };
+  return preparation;
 }
 
 function once<Value>(make: () => Value): () => Value {
