@@ -22,10 +22,10 @@ const NEAR_CHARS = 300;
 /** Other languages are written without spaces, and a number stands between their letters. */
 const LETTER = String.raw`[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}]`;
 const CODE = `(?:${[
-  String.raw`c[oó]d(?:e|igo|ice)|k[oó]o?d|код|κωδικ|(?<!\p{L})(?:cod|pin|otp|m?tan)(?!\p{L})`,
+  String.raw`c[oó]d(?:e|igo|ice)|k[oó]o?d|код|κωδικ|(?<!\p{L})(?:cod(?:ul)?|pin|otp|m?tan)(?!\p{L})`,
   'passwor[dt]|passcode|kennwort|transaktionsnummer|mot de passe|clave|contraseña|senha|token|hasło|şifre|парол',
-  '验证码|校验码|安全代码|动态密码|驗證碼|認証コード|確認コード|認証番号|確認番号|ワンタイムパスワード',
-  '인증 ?번호|인증 ?코드|확인 ?코드|보안 ?코드|رمز|קוד|कोड|รหัส|mã xác',
+  '验证码|校验码|安全代码|动态密?码|驗證碼|動態密?碼|認証コード|確認コード|認証番号|確認番号|ワンタイムパスワード',
+  '인증 ?번호|인증 ?코드|확인 ?코드|보안 ?코드|رمز|קוד|कोड|ओटीपी|รหัส|mã xác',
 ].join('|')})`;
 const CODES = new RegExp(CODE, 'giu');
 /** Codes that sign nobody in. */
@@ -57,7 +57,7 @@ const MONEY = String.raw`(?:[$€£¥₹₽₺元円원]|(?:usd|eur|gbp|chf|inr|
 const SIGNS: readonly (readonly [weight: number, where: 'before' | 'after', pattern: RegExp])[] = [
   // A part of something longer: a word, an amount, a date, a telephone, an address.
   [-20, 'before', new RegExp(String.raw`(?:${LETTER}-?|\d[ .,:/-]|[+/=_@&~.])$`, 'u')],
-  [-20, 'after', new RegExp(String.raw`^(?:${LETTER}|[ .,:/-]\d|[/_@%+])`, 'u')],
+  [-20, 'after', new RegExp(String.raw`^(?:${LETTER}|[ .,:/-]\d(?!\d?[分秒小天時])|[/_@%+])`, 'u')],
   [-20, 'before', new RegExp(String.raw`${MONEY}\s?$`, 'iu')],
   [-20, 'after', new RegExp(String.raw`^\s?${MONEY}`, 'iu')],
   [
@@ -71,6 +71,7 @@ const SIGNS: readonly (readonly [weight: number, where: 'before' | 'after', patt
   [-6, 'after', /^\n[\d.,]+(?:\n|$)/],
   [8, 'before', new RegExp(String.raw`${CODE}\p{L}*[^\p{L}\d.]{0,6}(?:${IS}[^\p{L}\d.]{0,6})?$`, 'iu')],
   [8, 'after', new RegExp(String.raw`^["')]*\s(?:${IS}|as|als|comme|como|come|jako)\s[^.\n\d]{0,40}${CODE}`, 'iu')],
+  [8, 'after', /^["')]*\sto (?:sign|log|verify|confirm|continue)/i],
   [
     5,
     'before',
