@@ -79,10 +79,11 @@ export async function createTargets(browser: Browser, ports: TargetPorts) {
       spare = target;
       return firstAttached.resolve(untilStartPage(session));
     }
-    // Nobody asked for it: a page or a shortcut of the browser did. It is still paused and has requested nothing.
-    connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
-    // The page that opened it stands still for as long as it is paused.
+    // Nobody asked for it: a page or a shortcut of the browser did. It is still paused, and gets nothing that it requests.
+    session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+    // Closed while it is paused, it would have the page that opened it stand still for good.
     session.tell('Runtime.runIfWaitingForDebugger');
+    connection.browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
     if (!targetInfo.openerId) ports.onUnasked();
   });
   connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {

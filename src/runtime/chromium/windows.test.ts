@@ -24,7 +24,10 @@ test('a window that the user makes the browser open brings the application back,
     events.emit('Target.attachedToTarget', { sessionId: 'new', targetInfo });
   }
   assert.equal(returns, 1);
-  assert.equal(told.filter((method) => method === 'Target.closeTarget').length, 2);
+  // A page stands still for good when the window that it opened is closed before that may begin.
+  const ends = told.filter((method) => /closeTarget|runIfWaiting/.test(method));
+  const end = ['Runtime.runIfWaitingForDebugger', 'Target.closeTarget'];
+  assert.deepEqual(ends, [...end, ...end]);
 });
 
 test('an unseen browser serves several jobs at once, ends with the last, and starts again once it has ended', async () => {
