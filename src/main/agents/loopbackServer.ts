@@ -13,6 +13,10 @@ const LONGEST_REQUEST_MS = 30_000;
 /** Many more would take the files away that the rest of the program needs. */
 const MOST_CONNECTIONS = 256;
 
+const kept = new WeakSet<Socket>();
+/** For whoever has shown the token. Of the others, the one that came first makes room where there are too many. */
+export const keepConnection = (socket: Socket): void => void kept.add(socket);
+
 export interface AgentBoundServer {
   port: number;
   /** Ends every connection, also those that are in the middle of something. */
@@ -26,7 +30,6 @@ export const defaultAgentBind: AgentBindFn = async (onRequest, port) => {
   const server = createServer({ requireHostHeader: false, connectionsCheckingInterval: 1000 }, onRequest);
   server.headersTimeout = LONGEST_HEADERS_MS;
   server.requestTimeout = LONGEST_REQUEST_MS;
-  server.maxConnections = MOST_CONNECTIONS;
   // Nobody who waits for his answers has a second one on the way, and thousands behind one another would hold the program.
   server.maxRequestsPerSocket = 1;
   server.on('dropRequest', (_request, socket) => socket.destroy());
@@ -34,6 +37,10 @@ export const defaultAgentBind: AgentBindFn = async (onRequest, port) => {
   server.on('connection', (socket) => {
     connections.add(socket);
     socket.once('close', () => connections.delete(socket));
+    if (connections.size <= MOST_CONNECTIONS) return;
+    const first = connections.values().find((one) => !kept.has(one))!;
+    first.destroy();
+    connections.delete(first);
   });
   await new Promise<void>((listening, fail) => {
     // Stays: a computer that has no room for another connection says so here, and nothing may end by it.

@@ -311,14 +311,23 @@ test('hundreds of calls without a token are slowed together, leave a few lines, 
   assert.equal(rows().length, AGENT_AUTH_BACKOFF_AFTER + 2);
 });
 
-test('programs that say nothing can’t take all connections, and soon make room for agents', async () => {
-  const { plane, call } = await start();
+test('programs that say nothing keep no agent out, end no call, and are soon gone', async () => {
+  const [asked, health] = [Promise.withResolvers<void>(), Promise.withResolvers<{ status: 'healthy'; reasons: [] }>()];
+  const { plane, call } = await start({
+    health() {
+      asked.resolve();
+      return health.promise;
+    },
+  });
+  const earlier = call('GET /status/health');
+  await asked.promise;
   const silent = Array.from({ length: 300 }, () => connect(plane.port!, '127.0.0.1').resume());
   const gone = silent.map((socket) => once(socket, 'close'));
   await Promise.all(silent.map((socket) => once(socket, 'connect')));
-  await assert.rejects(call('GET /health'));
-  await Promise.all(gone);
   assert.equal((await call('GET /health')).status, 200);
+  await Promise.all(gone);
+  health.resolve({ status: 'healthy', reasons: [] });
+  assert.equal((await earlier).status, 200);
 });
 
 test('takes the next free port, and says so', async () => {

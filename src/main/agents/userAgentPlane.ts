@@ -13,6 +13,7 @@ import { AGENT_ROUTES, compileAgentRoutes, routeKey, scopeSatisfies, type AgentS
 import {
   AGENT_BIND_HOST,
   defaultAgentBind,
+  keepConnection,
   readArguments,
   refusal,
   respond,
@@ -214,6 +215,7 @@ export class UserAgentPlane {
     const scope = authorization.startsWith('Bearer ') ? this.#options.verifyToken(authorization.slice(7)) : null;
     if (scope === null) return UNAUTHORIZED;
     this.#strangers.greet();
+    keepConnection(socket);
     caller.scope = scope;
     caller.actor = this.#settings.tokenRef;
     return null;
