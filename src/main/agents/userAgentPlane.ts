@@ -188,7 +188,9 @@ export class UserAgentPlane {
     const ending = new AbortController();
     this.#running.add(ending);
     // Nobody would hear what came of it, and the user would be asked for nothing.
-    response.once('close', () => ending.abort(CALLER_GONE));
+    response.once('close', () => {
+      if (!response.writableFinished) ending.abort(CALLER_GONE);
+    });
     try {
       const stranger = await this.#admit(request, call);
       if (stranger) await this.#turnAway(call, stranger, response);

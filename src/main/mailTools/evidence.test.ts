@@ -264,7 +264,12 @@ test('the next sign-in gets the next code, also where both are the same', async 
   const [first, second] = ['m1', 'm2'].map((message_id) => letter({ message_id, subject: 'Your code: 48213' }));
   for (const regex of [undefined, '\\d{5}']) {
     const { evidence } = start((_, atMs) => found({ messages: atMs < START + 6000 ? [first!] : [second!, first!] }));
-    const next = async () => (await evidence.waitForOtp({ ...about, regex }, null))['message_id'];
+    const next = async (signal?: AbortSignal) =>
+      (await evidence.waitForOtp({ ...about, regex }, null, signal))['message_id'];
+    const line = new AbortController();
+    assert.equal(await next(line.signal), 'm1');
+    // It was cut before the answer was through.
+    line.abort();
     assert.deepEqual([await next(), await next(), await next()], ['m1', 'm2', undefined]);
   }
 });

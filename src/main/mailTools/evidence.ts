@@ -400,12 +400,12 @@ export class EngineMailEvidence implements MailEvidence {
       const found = source ? await this.#matchIn(source, fresh) : await this.#likeliestIn(fresh);
       if (found === 'too_slow') return { error: 'regex takes too long; use a simpler pattern' };
       if (isEnded()) break;
-      if (found && found.weight >= CERTAIN && this.#take(found)) return answerOf(found, readMs);
+      if (found && found.weight >= CERTAIN && this.#take(found, signal)) return answerOf(found, readMs);
       // Of two that are as likely, the one that came later.
       if (found && found.weight >= (guess?.weight ?? -Infinity)) guess = { ...found, readMs };
       const leftMs = startMs + budget - this.#now();
       if (leftMs <= 0) {
-        if (guess && this.#take(guess)) return { ...answerOf(guess, guess.readMs), is_guess: true };
+        if (guess && this.#take(guess, signal)) return { ...answerOf(guess, guess.readMs), is_guess: true };
         const cause = wakeFailure && `; the account could not be woken (${wakeFailure})`;
         return { error: `no code came: timed out after ${budget} ms${cause}` };
       }
@@ -414,12 +414,13 @@ export class EngineMailEvidence implements MailEvidence {
     return { error: 'the wait was ended' };
   }
 
-  /** False for one that somebody has got already. */
-  #take(found: FoundCode): boolean {
+  /** False for one that somebody has got already. Whoever goes before the answer is there has got none. */
+  #take(found: FoundCode, signal?: AbortSignal): boolean {
     const name = nameOfCode(found);
-    const isNew = !this.#given.has(name);
+    if (this.#given.has(name)) return false;
     this.#given.add(name);
-    return isNew;
+    signal?.addEventListener('abort', () => this.#given.delete(name), { once: true });
+    return true;
   }
 
   /** In the latest letter that surely has a code, else the likeliest number of all. */
