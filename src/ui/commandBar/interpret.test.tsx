@@ -10,7 +10,7 @@ const answer = (text: string): Result<CommandInterpretResponse> => ({
   value: { kind: 'answer', text, confidence: 'high' },
 });
 
-test('only the last request is answered, and one that fails comes to an end', async () => {
+test('only the last request is answered, once, and one that fails comes to an end', async () => {
   const pending: PromiseWithResolvers<Result<CommandInterpretResponse>>[] = [];
   const connector = {
     commandInterpret() {
@@ -24,9 +24,11 @@ test('only the last request is answered, and one that fails comes to an end', as
 
   await ask('one');
   await ask(' two ');
+  await ask('two');
   assert.deepEqual(state(), { status: 'interpreting', nlText: 'two' });
   await act(async () => pending[1]!.resolve(answer('second')));
   await act(async () => pending[0]!.resolve(answer('first')));
+  await ask('two');
   assert.deepEqual(state(), { status: 'answer', text: 'second', confidence: 'high' });
 
   await ask('three');
@@ -36,7 +38,7 @@ test('only the last request is answered, and one that fails comes to an end', as
     error: { kind: 'upstream', message: 'Tavren couldn’t answer that.' },
   });
 
-  await ask('four');
+  await ask('three');
   await ask('  ');
   await act(async () => pending[3]!.resolve(answer('late')));
   assert.deepEqual([state(), pending.length], [{ status: 'idle' }, 4]);

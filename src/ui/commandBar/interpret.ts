@@ -43,9 +43,12 @@ function stateOf(result: Result<CommandInterpretResponse>): InterpretState {
 export function useInterpret(connector: Pick<TavrenConnector, 'commandInterpret'>): UseInterpret {
   const [state, setState] = useState<InterpretState>(IDLE);
   const lastRequest = useRef(0);
+  /** Its answer is there or on its way. Another may cost its user something, and a key that is held down asks often. */
+  const answered = useRef<string>(undefined);
 
   const reset = useCallback(() => {
     lastRequest.current += 1;
+    answered.current = undefined;
     setState(IDLE);
   }, []);
 
@@ -53,6 +56,8 @@ export function useInterpret(connector: Pick<TavrenConnector, 'commandInterpret'
     async (text: string, appContext?: Record<string, string>) => {
       const nlText = text.trim();
       if (nlText === '') return reset();
+      if (nlText === answered.current) return;
+      answered.current = nlText;
       const request = ++lastRequest.current;
       setState({ status: 'interpreting', nlText });
       let next: InterpretState;
@@ -61,7 +66,9 @@ export function useInterpret(connector: Pick<TavrenConnector, 'commandInterpret'
       } catch {
         next = { status: 'error', error: { kind: 'upstream', message: 'Tavren couldn’t answer that.' } };
       }
-      if (request === lastRequest.current) setState(next);
+      if (request !== lastRequest.current) return;
+      if (next.status === 'error') answered.current = undefined;
+      setState(next);
     },
     [connector, reset],
   );
