@@ -198,6 +198,7 @@ test('nobody is asked for what can’t be done', async () => {
     folder('Work'),
     folder('Clients'),
     folder('Clients/Old', 'Clients/Old', 'Clients'),
+    { ...folder('Projects'), selectable: 0 },
   ];
   const cases: [tool: string, args: ToolArguments, refusal: RegExp][] = [
     ['mail_archive', { thread_id: 't1', account_id: ANN }, /message_id required/],
@@ -210,6 +211,7 @@ test('nobody is asked for what can’t be done', async () => {
     ['mail_label', { message_id: 'm1', label: { custom: 'Borradores' } }, /nothing to Drafts/],
     ['mail_move', { message_id: 'm1', to: { custom: 'snoozed:2040-01-01T00:00:00Z' } }, /mail_quarantine/],
     ['mail_move', { message_id: 'm1', to: { custom: 'Wrok' } }, /no such folder; there are "Work", "Clients"/],
+    ['mail_move', { message_id: 'm1', to: 'Projects' }, /holds only other folders/],
     ['mail_move', { message_id: 'm1' }, /to required/],
     ['mail_label', { message_id: 'm1', label: 'urgent' }, /no such folder/],
     ['mail_label', { message_id: 'm1', label: { custom: 'urgent' } }, /no such folder/],

@@ -51,13 +51,17 @@ const SIGN_IN = new RegExp(
 const IS_WORDS = 'is|ist|lautet|est|es|è|é|e|to|jest|je|är|er|on|este|είναι|adalah|là|هو|הוא';
 const IS = String.raw`(?:(?<!\p{L})(?:${IS_WORDS})(?!\p{L})|คือ|[:=—–-]|[是为為は])`;
 const IS_BEFORE = new RegExp(String.raw`${IS}[\s"'(]*$`, 'iu');
+const TYPE_IT = [
+  '(?:sign|log)[ -]?in|enter(?:ing)?|type|typing|us(?:e|ing)|geben sie|gib|verwenden sie|saisissez|utilisez|introduce|escribe',
+  'usa|utiliza|inserisci|digite|wpisz|введите|输入|輸入|使用',
+].join('|');
 const MONEY = String.raw`(?:[$€£¥₹₽₺元円원]|(?:usd|eur|gbp|chf|inr|kr|zł|руб|tl|kč|ft|rs)(?!\p{L}))`;
 
 /** What stands right before a number or right after it, and how much that speaks for a code. */
 const SIGNS: readonly (readonly [weight: number, where: 'before' | 'after', pattern: RegExp])[] = [
   // A part of something longer: a word, an amount, a date, a telephone, an address.
   [-20, 'before', new RegExp(String.raw`(?:${LETTER}-?|\d[ .,:/-]|[+/=_@&~.])$`, 'u')],
-  [-20, 'after', new RegExp(String.raw`^(?:${LETTER}|[ .,:/-]\d(?!\d?[分秒小天時])|[/_@%+])`, 'u')],
+  [-20, 'after', new RegExp(String.raw`^(?:${LETTER}|[ .,:/-]\d(?!\d? ?[分秒小天時])|[/_@%+])`, 'u')],
   [-20, 'before', new RegExp(String.raw`${MONEY}\s?$`, 'iu')],
   [-20, 'after', new RegExp(String.raw`^\s?${MONEY}`, 'iu')],
   [
@@ -72,11 +76,8 @@ const SIGNS: readonly (readonly [weight: number, where: 'before' | 'after', patt
   [8, 'before', new RegExp(String.raw`${CODE}\p{L}*[^\p{L}\d.]{0,6}(?:${IS}[^\p{L}\d.]{0,6})?$`, 'iu')],
   [8, 'after', new RegExp(String.raw`^["')]*\s(?:${IS}|as|als|comme|como|come|jako)\s[^.\n\d]{0,40}${CODE}`, 'iu')],
   [8, 'after', /^["')]*\sto (?:sign|log|verify|confirm|continue)/i],
-  [
-    5,
-    'before',
-    /(?:(?:sign|log)[ -]?in|enter(?:ing)?|type|typing|using|geben sie|gib|saisissez|introduce|escribe|inserisci|digite|wpisz|введите|输入|輸入)[\s"']*$/iu,
-  ],
+  [8, 'after', new RegExp(String.raw`^ ?[(是はが은는][^.。\n\d]{0,20}${CODE}`, 'iu')],
+  [5, 'before', new RegExp(String.raw`(?<!${LETTER})(?:${TYPE_IT})[\s"']*$`, 'iu')],
 ];
 const LINE_BEGINS = /(?:^|\n)[^\p{L}\d\n]*$/u;
 const LINE_ENDS = /^[^\p{L}\d\n]*(?:\n|$)/u;

@@ -169,9 +169,11 @@ function placeObstacle(
       return nothingDone(tool, 'agents move nothing to Drafts');
     }
   }
-  const isFolder = isWellKnownRole(name) || folders.some((folder) => [folder.scope_key, folder.role].includes(name));
   const isCategory = tool === 'mail_label' && hasCategories && typeof place !== 'string';
-  return isCategory || isFolder || folders.length === 0 ? undefined : nothingDone(tool, noSuchFolder(folders));
+  if (isCategory || isWellKnownRole(name) || folders.length === 0) return undefined;
+  const folder = folders.find(({ scope_key, role }) => [scope_key, role].includes(name));
+  if (!folder) return nothingDone(tool, noSuchFolder(folders));
+  return folder.selectable === 0 ? nothingDone(tool, 'this folder holds only other folders') : undefined;
 }
 
 function newFolderObstacle(
