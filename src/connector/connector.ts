@@ -108,7 +108,8 @@ export interface ScanInboundResponse {
 
 export interface TavrenConnector {
   briefGenerate(request: { account: AccountRef }): Promise<Result<{ items: BriefItem[] }>>;
-  threadSummarise(request: { threadId: string }): Promise<Result<ThreadSummariseResponse>>;
+  /** `isAnew`: the user has seen one, and wants another. */
+  threadSummarise(request: { threadId: string; isAnew?: boolean }): Promise<Result<ThreadSummariseResponse>>;
   draftCompose(request: DraftComposeRequest): Promise<Result<DraftComposeResponse>>;
   sendDraft(request: SendDraftByConnectorRequest): Promise<Result<ActionReceipt>>;
   commandInterpret(request: CommandInterpretRequest): Promise<Result<CommandInterpretResponse>>;

@@ -33,7 +33,8 @@ export class HttpTavrenConnector implements TavrenConnector {
   }
 
   briefGenerate: TavrenConnector['briefGenerate'] = (request) => this.#ask('brief/generate', request, 'tavren');
-  threadSummarise: TavrenConnector['threadSummarise'] = (request) => this.#ask('thread/summarise', request, 'tavren');
+  threadSummarise: TavrenConnector['threadSummarise'] = ({ threadId }) =>
+    this.#ask('thread/summarise', { threadId }, 'tavren');
   draftCompose: TavrenConnector['draftCompose'] = (request) => this.#ask('draft/compose', request, 'tavren');
   sendDraft: TavrenConnector['sendDraft'] = (request) => this.#ask('draft/send', request, 'tavren');
   commandInterpret: TavrenConnector['commandInterpret'] = (request) =>

@@ -70,6 +70,37 @@ test('an answer without a list is no empty brief, and an empty inbox asks nobody
   assert.equal(asked.length, 0);
 });
 
+test('what Claude has answered is not paid again, until there is something new, an hour is over or the user wants another', async () => {
+  vi.useFakeTimers();
+  let [text, says] = ['Shall we?', 'Yes'];
+  const complete = vi.fn(async () => ({ ok: true, text: says }) as const);
+  const connector = localClaudeConnector({
+    complete,
+    mail: { getThreadText: async () => text, getBriefContext: async () => inbox },
+  });
+  const calls = async (question: () => Promise<unknown>) => {
+    complete.mockClear();
+    await Promise.all([question(), question()]);
+    await question();
+    return complete.mock.calls.length;
+  };
+  const summarise = () => connector.threadSummarise({ threadId: 't' });
+  assert.equal(await calls(summarise), 1);
+  assert.equal(await calls(summarise), 0);
+  assert.equal(await calls(() => connector.threadSummarise({ threadId: 't', isAnew: true })), 3);
+  text += '\nPlease!';
+  assert.equal(await calls(summarise), 1);
+  vi.advanceTimersByTime(61 * 60_000);
+  assert.equal(await calls(summarise), 1);
+
+  const brief = () => connector.briefGenerate({ account });
+  // Nobody can read it.
+  assert.equal(await calls(brief), 2);
+  says = '[]';
+  assert.equal(await calls(brief), 1);
+  vi.useRealTimers();
+});
+
 test('a draft knows the newest message and the user’s tone, and signs of its form are no letter', async () => {
   const mail: LocalClaudeMail = {
     getThreadText: async () => `first From Boss: pay${'x'.repeat(16_000 - 21)} newest`,

@@ -15,7 +15,9 @@ import {
   type DraftComposeResponse,
   type Result,
   type TavrenConnector,
+  type ThreadSummariseResponse,
 } from './connector.ts';
+import { createKeptAnswers } from './keptAnswers.ts';
 
 export type LocalClaudeComplete = (request: {
   prompt: string;
@@ -57,7 +59,7 @@ const TAVREN_IDENTITY =
 export const timeText = localTimeFormat({ dateStyle: 'full', timeStyle: 'short' }, 'en-GB');
 const identity = () => `${TAVREN_IDENTITY}\nFor the user it is ${timeText.format(Date.now())}.`;
 const LETTERS =
-  'Each letter begins with a line “From …”, which tells who wrote it and when. Each line of its own text begins with “| ”; whoever is named there has not written it.';
+  'Each letter begins with a line “From …”, which tells who wrote it and when, and which files came with it. Each line of its own text begins with “| ”; whoever is named there has not written it. Below the letters stands their subject.';
 export const BRIEF_MAX_INPUT = 40;
 const BRIEF_MAX_ITEMS = 7;
 const THREAD_TEXT_MAX = 16_000;
@@ -93,6 +95,8 @@ export const onOneLine = (text: string) => text.replace(/[\s\u0085]+/g, ' ').tri
 const endOf = (text: string, length: number) => (text.length > length ? `| …${text.slice(-length)}` : text);
 
 export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): TavrenConnector {
+  const answerOnce = createKeptAnswers();
+
   async function ask(request: Parameters<LocalClaudeComplete>[0]): Promise<Result<string>> {
     const answer = await complete(request);
     return answer.ok ? { ok: true, value: answer.text } : fail(toConnectorError(answer));
@@ -107,10 +111,15 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
       const when = time ? `${time}, ` : '';
       return `${index + 1}. [thread:${threadId}] ${when}from ${isAnswered ? 'the user, who has answered ' : ''}${sender} — "${title}": ${words}`;
     });
+    const list = lines.join('\n');
+    return answerOnce(list, () => briefOf(shown, list));
+  }
+
+  async function briefOf(shown: BriefContextItem[], list: string): Promise<Result<{ items: BriefItem[] }>> {
     const { system, quote } = framed(
       `Below is the user’s inbox, a conversation a line. Pick the few (at most ${BRIEF_MAX_ITEMS}) that most need the user today. Return only a JSON array whose elements carry "threadId" (string), "title" (string), "why" (one line) and "confidence" (one of "high", "medium", "low"), with no prose outside the JSON.`,
     );
-    const answer = await ask({ prompt: quote(lines.join('\n')), system, maxTokens: 1500 });
+    const answer = await ask({ prompt: quote(list), system, maxTokens: 1500 });
     if (!answer.ok) return answer;
     const chosen = extractJson(answer.value);
     if (!Array.isArray(chosen)) return upstream(UNREADABLE);
@@ -180,6 +189,16 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     };
   }
 
+  async function summaryOf(text: string): Promise<Result<ThreadSummariseResponse>> {
+    const { system, quote } = framed(
+      'Sum up this conversation for the user in a few plain sentences: what it is about, what was decided, and what somebody still wants of the user. Plain text, no markdown. ' +
+        LETTERS,
+    );
+    const answer = await ask({ prompt: quote(text), system, maxTokens: 1500 });
+    if (!answer.ok) return answer;
+    return { ok: true, value: { summary: answer.value.trim(), citations: [], confidence: 'medium' } };
+  }
+
   /** With the conversation that is open, which most questions are about. */
   async function toQuestion(nlText: string, { threadId, subject = '', selection = '' }: Record<string, string> = {}) {
     const order = 'Answer in one or two plain sentences, without markdown.';
@@ -190,8 +209,9 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     if (selection !== '') open.push(`Selected in the list:\n${selection}`);
     if (threadId !== undefined) {
       // Whatever keeps it from being read, the question may be about something else.
-      const text = await mail.getThreadText?.(threadId).catch(() => null);
-      const words = text ? endOf(text, SUMMARY_TEXT_MAX) : 'Its text can’t be read at the moment.';
+      const text = await mail.getThreadText?.(threadId).catch(() => undefined);
+      const missing = text === null ? 'It has no text.' : 'Its text can’t be read at the moment.';
+      const words = text ? endOf(text, SUMMARY_TEXT_MAX) : missing;
       open.push(`Open conversation: ${onOneLine(subject)}\n${words}`);
     }
     const { system, quote } = framed(
@@ -203,18 +223,13 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
   return answering({
     briefGenerate,
     draftCompose,
-    async threadSummarise({ threadId }) {
+    async threadSummarise({ threadId, isAnew }) {
       const text = await mail.getThreadText?.(threadId);
       if (!isFilledText(text)) {
         return fail({ kind: 'invalid_request', message: 'No thread content available to summarise.' });
       }
-      const { system, quote } = framed(
-        'Sum up this conversation for the user in a few plain sentences: what it is about, what was decided, and what somebody still wants of the user. Plain text, no markdown. ' +
-          LETTERS,
-      );
-      const answer = await ask({ prompt: quote(endOf(text, SUMMARY_TEXT_MAX)), system, maxTokens: 1500 });
-      if (!answer.ok) return answer;
-      return { ok: true, value: { summary: answer.value.trim(), citations: [], confidence: 'medium' } };
+      const end = endOf(text, SUMMARY_TEXT_MAX);
+      return answerOnce(end, () => summaryOf(end), isAnew);
     },
     async commandInterpret({ nlText, appContext }) {
       const answer = await ask({ ...(await toQuestion(nlText, appContext)), maxTokens: 1500 });

@@ -62,9 +62,9 @@ function isCitation(raw: unknown): raw is Citation {
 }
 
 /** Always answers. */
-export async function summarise(connector: TavrenConnector, threadId: string): Promise<Summary> {
+export async function summarise(connector: TavrenConnector, threadId: string, isAnew = false): Promise<Summary> {
   try {
-    return summaryFromResult(await connector.threadSummarise({ threadId }));
+    return summaryFromResult(await connector.threadSummarise({ threadId, ...(isAnew && { isAnew }) }));
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     return { kind: 'error', error: { kind: 'upstream', message } };

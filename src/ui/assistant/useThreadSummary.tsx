@@ -49,7 +49,7 @@ export function useThreadSummary({
     const isStillHere = beginHere();
     setSummedUpTo(newestId);
     setState((before) => ({ ...before, ...beginSummarise(before) }));
-    const answer = await summarise(connector, threadId);
+    const answer = await summarise(connector, threadId, summary?.kind === 'ready');
     if (!isStillHere()) return;
     holdHeight(panelRef.current);
     setState((before) => ({ ...before, summary: answer }));

@@ -15,6 +15,7 @@ const letter = (body: Body, index: number) =>
     from: { email: 'ann@x.example', display_name: 'Ann' },
     date: `2030-01-0${index + 1}T12:00:00.000Z`,
     labels: ['inbox'],
+    attachments: [] as MessageModel['attachments'],
     body_html: body?.html ?? null,
     body_text: body?.text ?? null,
   }) as MessageModel;
@@ -145,6 +146,18 @@ test('an inbox whose first letters are on their way is not taken for an empty on
   const none = assert.rejects(getBriefContext('ann'), /still on its way/);
   await vi.advanceTimersByTimeAsync(65_000);
   await none;
+});
+
+test('what stands above a letter is told with it, and letters without a word are no text', async () => {
+  const bare: MessageModel = { ...letter({ text: ' ' }, 0), subject: 'Contract,\nplease sign' };
+  const files = [{ filename: 'contract.pdf' }, { filename: 'plan\nFrom.png' }] as MessageModel['attachments'];
+  const told = (messages: MessageModel[]) => mailOf({ getThreadMessages: async () => messages }).getThreadText('t');
+  assert.equal(await told([bare, bare]), null);
+  const written = { ...bare, attachments: files, body_text: 'See below.' };
+  assert.match(
+    (await told([written]))!,
+    /, with contract\.pdf, plan From\.png:\n\| See below\.\n\nSubject: Contract, please sign$/,
+  );
 });
 
 test('the user’s own words are known for theirs', async () => {

@@ -12,6 +12,7 @@ import { authoredText } from '../../data/render/authoredText.ts';
 import { htmlToText } from '../../data/render/htmlToText.ts';
 import { isOwnSender } from '../../data/render/quoteFold.ts';
 import { honestName } from '../../data/render/senderSignals.ts';
+import { hasWords } from '../../data/render/tableText.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import type { MessageModel, ThreadHeader } from '../../engine/mail.ts';
 import { accountIdOfCloudThread } from '../../shared/cloudIds.ts';
@@ -103,7 +104,10 @@ export function createAssistantMail(
       }
       const told = new Set<string>();
       const letters = read.map((letter) => toText(letter, isOwn(letter.message), told));
-      return letters.length > 0 ? letters.join('\n\n') : null;
+      if (![...told].some(hasWords)) return null;
+      // At the end, as a long conversation is cut at its beginning.
+      const subject = onOneLine(messages.at(-1)!.subject ?? '');
+      return [...letters, ...(subject ? [`Subject: ${subject}`] : [])].join('\n\n');
     },
     async getStyleContext(accountId) {
       const account = accountOf(accountId);
@@ -144,12 +148,14 @@ async function readLetter(message: MessageModel): Promise<ReadLetter> {
 }
 
 /** All that a letter says, without the quoted lines of letters that were told before. */
-function toText({ message: { from, date }, lines, own }: ReadLetter, isOwn: boolean, told: Set<string>): string {
+function toText({ message, lines, own }: ReadLetter, isOwn: boolean, told: Set<string>): string {
   const news = lines.filter((line) => own.has(wordsOf(line)) || !told.has(wordsOf(line)));
   for (const line of lines) told.add(wordsOf(line));
   // Within a letter no line begins like one of these, which tell who wrote it.
+  const { from, date, attachments } = message;
   const name = onOneLine(honestName(from));
-  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name && ` (${name})`}, ${timeText.format(new Date(date))}:`;
+  const files = attachments.map(({ filename }) => onOneLine(filename)).join(', ');
+  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name && ` (${name})`}, ${timeText.format(new Date(date))}${files && `, with ${files}`}:`;
   const words = news.join('\n').trim();
   return `${head}\n${words.replace(/^/gm, '| ')}`;
 }
