@@ -44,7 +44,7 @@ export function BriefCard({ item, onReviewDraft, onCatchMeUp, onOpen }: BriefCar
       </p>
       <h4 id={titleId} dir="auto">
         {threadId && onOpen ? (
-          <button type="button" data-tooltip="Open the conversation" onClick={() => onOpen(item)}>
+          <button type="button" onClick={() => onOpen(item)}>
             {title}
           </button>
         ) : (
