@@ -94,7 +94,8 @@ const spokenName = (message: ReaderMessageVM) => [message.fromName, draftWord(me
 function Summary({ message, preparation, bodyState, onToggle }: MessageBlockProps) {
   const files = message.attachments.length + unshownInlineParts(message).length;
   const missing = bodyState.kind === 'failed' ? 'Not downloaded' : 'Downloading…';
-  const line = isBodyNotDownloaded(message) ? missing : preparation.firstLine(message);
+  const firstLine = useMemo(() => preparation.firstLine(message), [preparation, message]);
+  const line = isBodyNotDownloaded(message) ? missing : firstLine;
   const filesText = files > 0 && `${numberText.format(files)} ${files === 1 ? 'attachment' : 'attachments'}`;
   const name = [spokenName(message), line, filesText, message.time].filter(Boolean).join(', ');
   return (
