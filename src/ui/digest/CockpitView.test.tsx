@@ -125,9 +125,15 @@ test('a first brief that fails says so, and one that is shown stays until the ne
 });
 
 test('a brief is there again at once, and a newer one takes no card from whoever is at it', async () => {
-  const { connector } = connectorThat({ items: [letter('a', { threadId: 't' })] }, { items: [letter('b')] });
+  const first = { items: [letter('a', { threadId: 't' })] };
+  const { connector } = connectorThat(first, first, { items: [letter('b')] });
   open({ connector, accountId: 'acc:a' });
   await screen.findByText('Answer a');
+  cleanup();
+  open({ connector, accountId: 'acc:a' });
+  screen.getByText('Catch me up').focus();
+  await act(async () => {});
+  assert.ok(!screen.queryByText('A newer brief is here.'));
   cleanup();
   open({ connector, accountId: 'acc:a' });
   screen.getByText('Catch me up').focus();

@@ -26,7 +26,8 @@ export function createBriefOnScreen(model: BriefModel) {
       waiting = setTimeout(() => show(next, waitedMs + LOOK_AGAIN_MS), LOOK_AGAIN_MS);
       return;
     }
-    const isSame = next.status === 'ready' && state.status === 'ready' && next.brief === state.brief;
+    const isSame =
+      next.status === 'ready' && state.status === 'ready' && JSON.stringify(next.brief) === JSON.stringify(state.brief);
     const waits = state.status === 'ready' && !isSame && (document.querySelector(IN_USE) !== null || isDayPointedAt());
     set(waits ? { state, hasNewer: true } : { state: next, hasNewer: false });
   }
