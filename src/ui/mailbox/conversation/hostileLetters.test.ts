@@ -57,6 +57,13 @@ test('an endless line is drawn in parts, each with its links whole', () => {
   const parts = partsOf(line);
   assert.ok(parts.length > 3 && parts.every((part) => part.length < 70_000 && !/<[^>]*$/.test(part)));
   assert.equal(parts.join(' '), line);
+
+  for (const word of ['<a title="b c">d</a>(', 'a\u05d0', '&amp;', '\u{1f600}']) {
+    const endless = word.repeat(200_000 / word.length);
+    const ofWord = partsOf(endless);
+    assert.ok(ofWord.every((part) => part.length < 70_000 && !/<[^>]*$|&\w*$/.test(part) && part.isWellFormed()));
+    assert.equal(ofWord.join(''), endless);
+  }
 });
 
 test('a letter that stopped the window is remembered by the next page, until somebody wants it whole', () => {
