@@ -94,17 +94,21 @@ test('mail arrives while tokens run out, and nobody is told of it', async () => 
   begin();
   const { google, microsoft } = providers;
   microsoft.shared['team@contoso.com'] = ['bob@contoso.com'];
-  for (const { identity } of [google, microsoft]) identity.behaviour.tokenSeconds = 4;
   const mailboxes = [
     { provider: google, user: 'alice', config: account('google', 'alice@gmail.com') },
     { provider: microsoft, user: 'bob', config: account('m365', 'bob@contoso.com') },
     { provider: microsoft, user: 'team', config: account('m365', 'bob@contoso.com', 'team@contoso.com') },
   ];
+  const startMs = performance.now();
+  assert.equal(await signIn(mailboxes[0]!.config), null);
+  // No mailbox can be read with tokens that end while somebody signs in with them, which takes a busy computer long.
+  const tokenSeconds = Math.max(4, Math.ceil((performance.now() - startMs) / 250));
+  for (const { identity } of [google, microsoft]) identity.behaviour.tokenSeconds = tokenSeconds;
   for (const { config } of mailboxes) assert.equal(await signIn(config), null);
   const connected = () =>
     engine.events.filter((event) => event.event === 'sync_status' && event.state.state === 'connecting');
   const before = connected().length;
-  const endsAt = Date.now() + 12_000;
+  const endsAt = Date.now() + 3000 * tokenSeconds;
   for (let number = 0; Date.now() < endsAt; number++) {
     for (const { provider, user, config } of mailboxes) {
       await receive(provider, config.account_id, user, `Letter ${number}`);

@@ -22,8 +22,11 @@ beforeAll(async () => {
 });
 afterAll(() => server.remove());
 
-/** Stands before the real server and changes, or swallows, what it says line by line, until it is told to be honest. */
-async function startLiar(lie: (line: string, socket: TLSSocket) => string | undefined) {
+/**
+ * Stands before the real server and changes, or swallows, what it says line by line, until it is told to be honest. What is on
+ * a slow line when that breaks is lost.
+ */
+async function startLiar(lie: (line: string, socket: TLSSocket) => string | undefined, isSlow = false) {
   const sockets = new Set<Socket>();
   let isHonest = false;
   const key = readFileSync(join(server.folder, 'key.pem'));
@@ -41,7 +44,10 @@ async function startLiar(lie: (line: string, socket: TLSSocket) => string | unde
     real.on('data', (chunk) => {
       const lines = (rest + chunk.toString('latin1')).split(/(?<=\r\n)/);
       rest = lines.at(-1)!.endsWith('\r\n') ? '' : lines.pop()!;
-      for (const line of lines) client.write((isHonest ? line : lie(line, client)) ?? '', 'latin1');
+      const said = lines.map((line) => (isHonest ? line : lie(line, client)) ?? '').join('');
+      const say = () => client.write(said, 'latin1');
+      if (isSlow) setTimeout(say, 2);
+      else say();
     });
   });
   await new Promise<void>((ready) => liar.listen(0, '127.0.0.1', ready));
@@ -99,16 +105,13 @@ describe.concurrent('an account whose server', () => {
   });
 
   test('hangs up at its newest message gives all the others', async () => {
-    const liar = await startLiar((line, socket) =>
-      line.startsWith('Message-ID: <1.157.') ? hangUp(line, socket) : line,
-    );
+    const isWorst = (line: string) => line.startsWith('Message-ID: <1.157.');
+    const liar = await startLiar((line, socket) => (isWorst(line) ? hangUp(line, socket) : line), true);
     const engine = startEngineParts(openNewStore(server.folder));
     await engine.add({ ...config, imap: { ...config.imap, port: liar.port } });
+    const areHere = () => lastState(engine)?.state === 'idle' && engine.countMessages() >= COUNT - 1;
     // A neighbour that was on its way as the line broke comes a look later.
-    await until(
-      'the others are here',
-      () => lastState(engine)?.state === 'idle' && engine.countMessages() >= COUNT - 1,
-    );
+    await until('the others are here', () => areHere() || engine.clock.pass(100));
     assert.equal(engine.countMessages(), COUNT - 1);
     await engine.stop();
     await liar.close();

@@ -84,8 +84,8 @@ export function createMailboxReader(
   const latestTurn = new Map<string, Promise<void>>();
   /** Messages at which the server stumbled, with how often. */
   const attempts = new Map<string, number>();
-  /** The one at which the last connection ended. */
-  let lastStuck: string | undefined;
+  /** The one at which the last connection ended. Asked for beside others, it may have been on its way as the next one broke the line. */
+  let lastStuck: { key: string; isAlone: boolean } | undefined;
   /** The tabs of a Google Inbox, as they were last read. */
   let tabs: ReadonlyMap<number, GoogleTab> = new Map();
   let tabsReadAtMs = -Infinity;
@@ -555,8 +555,8 @@ export function createMailboxReader(
         if (kind === 'busy' && !(await givesOthers(client, path, request, stuck))) throw error;
         const key = stuck === undefined ? undefined : attemptKey(path, stuck);
         // Twice at the same message is no accident of the network.
-        if (key === lastStuck) blameMessage();
-        lastStuck = key;
+        if (key === lastStuck?.key) blameMessage();
+        lastStuck = key === undefined ? undefined : { key, isAlone: request.length === 1 };
         if (!client.usable || !isServerError(error) || !['refused', 'busy'].includes(kind)) throw error;
         if (stuck === undefined) continue;
         blameMessage();
@@ -580,7 +580,9 @@ export function createMailboxReader(
   /** Notes that the server failed at a message and not the network, if there is one to blame. */
   function blameMessage(): boolean {
     if (lastStuck === undefined) return false;
-    attempts.set(lastStuck, (attempts.get(lastStuck) ?? 0) + 1);
+    const { key, isAlone } = lastStuck;
+    // From the first on it is asked for alone, and only that tells whether it is to blame.
+    attempts.set(key, isAlone ? (attempts.get(key) ?? 0) + 1 : 1);
     lastStuck = undefined;
     return true;
   }
