@@ -171,4 +171,15 @@ test('what came is found by its sender and by the address that it was meant for'
   const [{ body_text } = assert.fail()] = (await evidence({ kind: 'received', since_ms: 0, sender: 'shop.test' }))
     .messages;
   assert.equal(body_text?.trim(), 'Your code is 4711.');
+
+  // Its sender's clock is slow.
+  const since_ms = Date.now() - HOUR;
+  const date = new Date(since_ms - HOUR).toUTCString();
+  await trial.server.deliver(
+    'alice',
+    `From: bob@two.test\nTo: alice@localhost\nSubject: Late\nDate: ${date}\n\nText\n`,
+  );
+  await trial.idOf('Late');
+  assert.deepEqual(await found({ since_ms, sender: 'bob@two.test' }), ['Late', 'Lunch']);
+  assert.deepEqual(await found({ since_ms: 0, sender: 'bob@two.test' }), ['Late', 'Lunch']);
 });

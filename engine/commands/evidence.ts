@@ -47,7 +47,7 @@ export const isKnownAccount = ({ accounts, store }: Pick<Engine, 'accounts' | 's
   accounts.get(accountId) !== undefined || store.threadHeaders(accountId, null, 1, 0).length > 0;
 
 export function createEvidenceFamily(engine: Engine): CommandFamily {
-  const { accounts, database, queue, now } = engine;
+  const { accounts, database, queue, now, store } = engine;
   const mail = createStoredEvidence(createSql(database));
   const sends = createSendRecords(queue);
   let isStopped = false;
@@ -156,15 +156,15 @@ export function createEvidenceFamily(engine: Engine): CommandFamily {
     const isOwnCopy = ({ message: { labels }, isInSent }: FoundMessage) =>
       labels.length > 0 ? labels.every((label) => label === 'sent' || label === 'drafts') : isInSent;
     const found: FoundMessage[] = [];
-    await find(
-      query,
-      accountId,
-      (one) => {
-        if (one.isDraft || isOwnCopy(one)) return;
-        if (isSender(one.message.from.email) && fits(letterOf(one))) found.push(one);
-      },
-      () => found.length >= limit,
-    );
+    const take = (one: FoundMessage) => {
+      if (one.isDraft || isOwnCopy(one)) return;
+      if (isSender(one.message.from.email) && fits(letterOf(one))) found.push(one);
+    };
+    for (const messageId of store.cameLate(accountId, query.since_ms, query.until_ms)) {
+      const one = mail.message(accountId, messageId);
+      if (one && one.message.date_ms < query.since_ms) take(one);
+    }
+    await find(query, accountId, take, () => found.length >= limit);
     const messages = found.slice(0, limit);
     const incomplete = new Set(messages.filter(({ hasText }) => !hasText).map(({ message }) => message.thread_id));
     return { messages: messages.map((message) => mail.withText(message)), incomplete_threads: [...incomplete] };

@@ -98,7 +98,7 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   const googleAccounts = new Map<string, boolean>();
   const ruled = createRuledMail(sql);
   let tasksFor: (messageId: string) => readonly MessageTask[] = () => [];
-  const { take, settle, threadOf, putCopy, leaveOthers, hasLeft } = createMessages({
+  const { take, settle, threadOf, putCopy, leaveOthers, hasLeft, cameLate } = createMessages({
     sql,
     ...places,
     folderKey,
@@ -266,6 +266,8 @@ export function createMailStore({ db, parse, now, onContactsLearned, onDamage }:
   }
 
   const store: MailStore = {
+    cameLate,
+
     saveFolders(accountId, folders, error) {
       return change(accountId, (touched) => {
         sql(

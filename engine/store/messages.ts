@@ -45,6 +45,8 @@ export interface CopyRow {
 /** A message dated later than a day after its arrival has a wrong clock behind it, or a wrong intention. */
 const DAY_MS = 86_400_000;
 const MOST_LEFT = 10_000;
+/** Of the latest messages it is known when they came: a sender's clock may be slow, and a server may hold a letter back. */
+const MOST_LATECOMERS = 1000;
 
 export function createMessages({
   sql,
@@ -58,6 +60,8 @@ export function createMessages({
   tasksFor,
   now,
 }: MessagePorts) {
+  const latecomers = new Map<string, { accountId: string; receivedMs: number }>();
+
   function noteLeaving(accountId: string, messageId: string) {
     const { lastInsertRowid } = sql('INSERT OR REPLACE INTO left_message (account_id, message_id) VALUES (?, ?)').run(
       accountId,
@@ -258,6 +262,10 @@ export function createMessages({
     );
     const messageRow = Number(lastInsertRowid);
     if (parsed.body) complete(messageRow, parsed.body);
+    const { receivedMs } = incoming;
+    // An older one was put there by a program that moves mailboxes.
+    if (dateMs < receivedMs && dateMs > receivedMs - DAY_MS) latecomers.set(messageId, { accountId, receivedMs });
+    if (latecomers.size > MOST_LATECOMERS) latecomers.delete(latecomers.keys().next().value!);
     return { messageRow, messageId };
   }
 
@@ -299,6 +307,12 @@ export function createMessages({
 
     /** Another program moves a message, and it goes from one folder before it is met in the other: it is not new. */
     hasLeft: (messageId: string) => sql('SELECT 1 FROM left_message WHERE message_id = ?').get(messageId) !== undefined,
+
+    cameLate: (accountId: string, sinceMs: number, untilMs: number): string[] =>
+      [...latecomers]
+        .filter(([, one]) => one.accountId === accountId && one.receivedMs >= sinceMs && one.receivedMs <= untilMs)
+        .map(([messageId]) => messageId)
+        .reverse(),
 
     /** Takes one message from the server. What counts as new may also be a draft that has now been sent. */
     take(

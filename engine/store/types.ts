@@ -190,6 +190,8 @@ export interface MailStore {
   /** Messages that stand under such a key, for example all whose key begins with "snoozed:". */
   localFolders(accountId: string, keyPrefix: string): { messageId: string; key: string }[];
 
+  /** The messages that came within this time although they are dated earlier, the latest first. Only of this run. */
+  cameLate(accountId: string, sinceMs: number, untilMs: number): string[];
   accountOf(messageId: string): string | undefined;
   /** Where it lies on the server, as far as that has been told. A uid below zero stands for one that the server has not told us yet. */
   copies(messageId: string): ServerCopy[];
