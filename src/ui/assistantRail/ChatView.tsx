@@ -123,6 +123,7 @@ export function ChatView({ isSessionUsable, hasEnded, typed, onType }: ChatViewP
               {text}
             </div>
           ))}
+          {waiting.length > 0 && <p className="chat-note">Not sent yet</p>}
         </div>
       </div>
       <ChatInput
