@@ -31,8 +31,8 @@ export function withTavrenThenLocalFallback({ live, local, fallback }: Assistant
       if (answer?.ok) return answer;
       if (!answer) avoidedUntilMs = Date.now() + AVOIDED_MS;
       const own = early ?? (await local[name](request));
-      // The cloud may only have been slow.
-      return own.ok || answer ? own : asked;
+      // The cloud may only have been slow, unless it was silent before, too.
+      return own.ok || answer || early ? own : asked;
     }) as TavrenConnector[Name];
   return { ...only, ...Object.fromEntries(CLAUDE_CAN.map((name) => [name, inTurn(name)])) };
 }

@@ -198,18 +198,23 @@ test('a cloud that was silent is not waited for again, until some minutes have p
   const fallback = disconnectedConnector();
   let asked = 0;
   const live: TavrenConnector = { ...fallback, commandInterpret: () => (asked++, new Promise(() => {})) };
-  const { connector: local } = claude('At three.');
+  let isBusy = false;
+  const complete: LocalClaudeComplete = async () =>
+    isBusy ? { ok: false, reason: 'http', message: 'busy' } : { ok: true, text: 'At three.' };
+  const local = localClaudeConnector({ complete });
   const { commandInterpret } = withTavrenThenLocalFallback({ live, local, fallback });
   const waitedMs: number[] = [];
-  for (const pauseMs of [0, 60_000, 10 * 60_000]) {
+  for (const pauseMs of [0, 60_000, 10 * 60_000, 60_000]) {
     await vi.advanceTimersByTimeAsync(pauseMs);
+    // Then it gets its turn, though not two minutes.
+    isBusy = waitedMs.length === 3;
     const startMs = Date.now();
     const answer = commandInterpret({ nlText: 'When?' }).then(() => waitedMs.push(Date.now() - startMs));
     await vi.advanceTimersByTimeAsync(60_000);
     await answer;
   }
   vi.useRealTimers();
-  assert.deepEqual([waitedMs, asked], [[30_000, 0, 30_000], 2]);
+  assert.deepEqual([waitedMs, asked], [[30_000, 0, 30_000, 30_000], 3]);
 });
 
 test('Claude steps in where the cloud fails, and where it can’t, the cloud’s own error is told', async () => {

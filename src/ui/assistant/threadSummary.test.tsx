@@ -107,6 +107,9 @@ test('an answer for a conversation that is left is dropped, also when one comes 
   assert.deepEqual([panelState(), asked.length], ['loading', 2]);
   await act(async () => answers[1]!(failed({ kind: 'upstream', message: 'no luck' })));
   assert.equal(screen.getByRole('alert').textContent, 'no luck');
+  await press('Close summary');
+  await press(/^Summarise/);
+  assert.deepEqual([panelState(), asked.length], ['loading', 3]);
 });
 
 test('without an assistant nothing is asked, and the panel says what is missing', async () => {

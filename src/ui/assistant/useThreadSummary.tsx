@@ -57,7 +57,8 @@ export function useThreadSummary({
   const show = (isShown: boolean) => setState((before) => ({ ...before, isOpen: isShown }));
   const press = () => {
     if (isOpen) show(false);
-    else if (summary || !connector) show(true);
+    // Why there was none a while ago may no longer be true.
+    else if ((summary && summary.kind !== 'error') || !connector) show(true);
     else void ask();
   };
 
