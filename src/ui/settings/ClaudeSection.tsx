@@ -51,7 +51,7 @@ export function ClaudeSection() {
           </dd>
         </dl>
         <p className="tavren-settings-note">
-          Each time is one call that your Claude account counts. While nobody is at this window, none is made.
+          Each time is at most one call that your Claude account counts. While nobody is at this window, none is made.
         </p>
       </SettingGroup>
       <SettingGroup title="Where your messages go">
