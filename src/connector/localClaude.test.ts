@@ -94,10 +94,13 @@ test('what Claude has answered is not paid again, until there is something new, 
   assert.equal(await calls(summarise), 1);
 
   const brief = () => connector.briefGenerate({ account });
+  const scan = () => connector.scanInbound({ messageId: 'm', bodyHtml: 'Hi' });
   // Nobody can read it.
-  assert.equal(await calls(brief), 2);
+  assert.deepEqual([await calls(brief), await calls(scan)], [2, 2]);
   says = '[]';
   assert.equal(await calls(brief), 1);
+  says = '{"risk":0}';
+  assert.equal(await calls(scan), 1);
   vi.useRealTimers();
 });
 
