@@ -26,4 +26,11 @@ test('a start tells of a taken port, unless it is the same user’s', async () =
     await notice.tell();
     assert.equal(boxes.length, count, `${listeningPort} ${owner}`);
   }
+
+  const { desktop, boxes } = createFakeDesktop({ userData: '' });
+  const ofListener = async (port: number) => (port === 7327 ? 'somebody_else' : 'this_user');
+  const notice = createTakenPortNotice({ dialogs: desktop.dialogs, window: () => null, owners: { ofListener } });
+  notice.watch(Promise.resolve({ port: 7326, listeningPort: 7328 } as AgentAccessLiveStatus));
+  await notice.tell();
+  assert.match(boxes[0]?.detail ?? '', /has port 7327/, 'a second profile has the preferred port');
 });

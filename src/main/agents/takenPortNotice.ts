@@ -6,6 +6,7 @@ import type { AgentAccessLiveStatus } from '../../../bridge/agentAccess.ts';
 import { askAtPause, type PatientDialogs } from '../../runtime/askAtPause.ts';
 import type { AppWindow } from '../../runtime/desktop.ts';
 import { createPortOwners } from './portOwners.ts';
+import { PORT_PROBE_SPAN } from './userAgentPlane.ts';
 
 export interface TakenPortPorts {
   dialogs: PatientDialogs;
@@ -19,7 +20,12 @@ export function createTakenPortNotice({ dialogs, window, owners = createPortOwne
   async function look(starting: Promise<AgentAccessLiveStatus>) {
     const { port: taken, listeningPort: used } = await starting;
     if (used === null || used === taken) return null;
-    return (await owners.ofListener(taken)) === 'this_user' ? null : { taken, used };
+    // While a second profile had the preferred port, agents were given one of the next.
+    const isNear = used > taken && used <= taken + PORT_PROBE_SPAN;
+    const passed = Array.from({ length: isNear ? used - taken : PORT_PROBE_SPAN + 1 }, (_, index) => taken + index);
+    const listeners = await Promise.all(passed.map(owners.ofListener));
+    const port = passed.find((_, index) => listeners[index] !== 'this_user');
+    return port === undefined ? null : { taken: port, used };
   }
 
   return {
