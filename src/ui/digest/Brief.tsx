@@ -69,7 +69,7 @@ export function Brief(props: BriefProps) {
   const waysOn = (failure: ShownBrief['failure'], size: 'medium' | 'small' = 'medium') => (
     <>
       <Button size={size} isBusy={isAsking} onClick={(event) => void tryAgain(event)}>
-        Try again
+        {failure ? 'Try again' : 'Make today’s'}
       </Button>
       {failure === 'unauthorized' && (
         <Button size={size} onClick={onSignInToTavren}>
@@ -106,6 +106,8 @@ export function Brief(props: BriefProps) {
       const { brief, account } = state;
       const failure = hasNewer ? undefined : state.failure;
       const note = hasNewer ? 'A newer brief is here.' : noteOn(state, accountId, openedAtMs);
+      // The Digest was open overnight.
+      const isOfOtherDay = state.atMs >= openedAtMs && !isOfToday(state.atMs);
       return (
         <>
           <div className="brief-note">
@@ -118,7 +120,7 @@ export function Brief(props: BriefProps) {
                     Show it
                   </Button>
                 ) : (
-                  failure && waysOn(failure, 'small')
+                  (failure || isOfOtherDay) && waysOn(failure, 'small')
                 )}
               </div>
             )}
@@ -135,17 +137,18 @@ export function Brief(props: BriefProps) {
   }
 }
 
+const isOfToday = (ms: number) => new Date(ms).toDateString() === new Date().toDateString();
 const nameOf = (accountId: AccountId) => knownAccount(accountId)?.displayName ?? 'another mailbox';
 
 /** Where it isn’t what one would take it for. */
 function noteOn({ account, atMs, failure }: ShownBrief, accountId: AccountId, openedAtMs: number): string | undefined {
   const isOther = account.accountId !== accountId;
-  const isOfToday = new Date(atMs).toDateString() === new Date().toDateString();
-  const time = `${isOfToday ? '' : `${weekday.format(atMs)}, `}${formatClock(clockAt(atMs, ''))}`;
+  const time = `${isOfToday(atMs) ? '' : `${weekday.format(atMs)}, `}${formatClock(clockAt(atMs, ''))}`;
   if (isOther && !failure) return `This is the brief of ${nameOf(account.accountId)}. The next one is on its way.`;
   if (isOther) {
     return `This is the brief of ${nameOf(account.accountId)}, of ${time}. Tavren could not make one for ${nameOf(accountId)} (${failure}).`;
   }
   if (failure) return `This is your brief of ${time}. Tavren could not bring it up to date (${failure}).`;
-  return atMs < openedAtMs ? `This is your brief of ${time}. The next one is on its way.` : undefined;
+  if (atMs < openedAtMs) return `This is your brief of ${time}. The next one is on its way.`;
+  return isOfToday(atMs) ? undefined : `This is your brief of ${time}.`;
 }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import assert from 'node:assert/strict';
 import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, test } from 'vitest';
+import { afterEach, test, vi } from 'vitest';
 import { AUTH_IPC, IPC } from '../../../bridge/channels.ts';
 import type { ActionPreview, ActionSpec } from '../../connector/actions.ts';
 import { type ConnectorError, disconnectedConnector, type TavrenConnector } from '../../connector/connector.ts';
@@ -141,6 +141,21 @@ test('a brief is there again at once, and a newer one takes no card from whoever
   assert.ok(screen.getByText('Answer a'));
   fireEvent.click(screen.getByText('Show it'));
   assert.ok(screen.getByText('Answer b'));
+});
+
+test('a brief that stayed open overnight is told from today’s, which a click makes', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2030, 0, 7, 16, 40) });
+  const { connector } = connectorThat({ items: [letter('a')] }, { items: [letter('b')] });
+  const { change } = open({ connector, accountId: 'acc:a' });
+  await screen.findByText('Answer a');
+  assert.ok(!document.querySelector('.brief-stale'));
+  vi.setSystemTime(new Date(2030, 0, 8, 8));
+  change({});
+  screen.getByText('This is your brief of Monday, 16:40.');
+  fireEvent.click(screen.getByText('Make today’s'));
+  await screen.findByText('Answer b');
+  assert.ok(!document.querySelector('.brief-stale'));
+  vi.useRealTimers();
 });
 
 test('as many letters are shown as wished, and each offers only what can be done', async () => {
