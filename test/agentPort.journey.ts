@@ -250,6 +250,8 @@ const eavesdropperAt = (place: number) => `
 test.skipIf(process.getuid?.() !== 0)(
   'another user who got the token while the program was away can’t use it, and the next start tells of him',
   async () => {
+    // The usual one may be another test's, which is the same user's.
+    await application.evaluate(`tavren.settings.agentAccess.setPort(${port})`);
     await application.quit();
     const stranger = spawn(process.execPath, ['-e', eavesdropperAt(port)], { uid: 65_534, gid: 65_534, cwd: '/' });
     const heard = createInterface({ input: stranger.stdout })[Symbol.asyncIterator]();
