@@ -15,7 +15,7 @@ import { AGENT_AUTH_BACKOFF_AFTER } from '../src/main/agents/strangers.ts';
 import { callAgentPort, type AgentAnswer } from '../src/main/agents/trialAgent.ts';
 import { findBrowser, isProgram } from '../src/runtime/chromium/browser.ts';
 import { Application } from '../tools/application.ts';
-import { startMailServer, type MailServer } from '../tools/mailServer.ts';
+import { freePorts, startMailServer, type MailServer } from '../tools/mailServer.ts';
 import { accountOn } from '../tools/sampleMailbox.ts';
 import { until } from '../tools/until.ts';
 
@@ -31,8 +31,10 @@ let token: string;
 const letter = (subject: string, text = `All about ${subject}.`) =>
   `From: Bo Lind <bo@two.example>\nTo: ${NORA.email}\nSubject: ${subject}\nDate: ${new Date().toUTCString()}\nMessage-ID: <${subject}@two.example>\n\n${text}\n`;
 
-async function takeToken(from: 'enable' | 'regenerateToken'): Promise<void> {
-  const result = await application.evaluate<AgentTokenResult>(`tavren.settings.agentAccess.${from}()`);
+async function takeToken(from: 'enable' | 'regenerateToken', wishedPort?: number): Promise<void> {
+  const result = await application.evaluate<AgentTokenResult>(
+    `tavren.settings.agentAccess.${from}(${wishedPort ?? ''})`,
+  );
   assert.ok(result.ok, JSON.stringify(result));
   ({ token } = result);
   port = result.status.listeningPort!;
@@ -89,7 +91,8 @@ beforeAll(async () => {
   await application.ready();
   await application.addMailbox(accountOn(server, NORA));
   await application.untilShown('Drafts');
-  await takeToken('enable');
+  // Whoever else tries the program here would take the usual one while this one starts anew.
+  await takeToken('enable', (await freePorts())[0]);
 });
 afterAll(async () => {
   await application?.quit();

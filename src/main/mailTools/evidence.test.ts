@@ -246,6 +246,7 @@ const unlikely: [subject: string, text: string, guess: string][] = [
   ['Receipt', 'Total 1500 EUR', '1500'],
   ['Password changed', 'The password of account 4471220 was changed.', '4471220'],
   ['20% off', 'Use discount code SAVE20 before 31 January.', 'SAVE20'],
+  ['Tickets', 'Show this code at the gate: 77120391', '77120391'],
   ['Figures', 'Log in to see all\n12500\n13700\n14100', '12500'],
 ];
 test('a letter’s code ends the wait, and another number is the answer only once no time is left', async () => {

@@ -36,6 +36,7 @@ const OTHER_CODES = new RegExp(
       'branch|dress|product|article|item|tracking|booking|gutschein|rabatt|aktions|fehler|quell|artikel|buchungs|länder',
     ].join('|')})[ -]?codes?`,
     String.raw`c[oó]d(?:e|igo|ice) (?:promo|postal|de (?:réduction|descuento|desconto)|sconto|fiscale|barre)`,
+    '(?:show|scan|present) (?:this|the|your) code',
     'kod (?:pocztowy|rabatowy)|รหัสไปรษณีย์|الرمز البريدي',
   ].join('|'),
   'giu',
