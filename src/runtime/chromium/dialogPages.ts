@@ -71,6 +71,8 @@ export interface DialogTools {
   icon(outline: string, look: Record<string, string>): SVGSVGElement;
   /** Of the window, for that much content. */
   heightFor(contentHeight: number): number;
+  /** After a moment, the height that the window needs if it has not become as high as its content. */
+  misfit(): Promise<number | undefined>;
   /** A click or a key so soon after the dialog appeared was meant for what was there before. */
   isDeaf(): boolean;
   /** Ends the listeners of what was drawn before, and takes nothing that was meant for it. */
@@ -189,6 +191,11 @@ export function prepareDialog(
   document.documentElement.style.zoom = String(zoom);
   document.body.removeAttribute('bgcolor');
   window.addEventListener('contextmenu', (event) => event.preventDefault());
+  let wantedHeight = 0;
+  const heightFor = (contentHeight: number) => {
+    wantedHeight = contentHeight;
+    return Math.ceil(contentHeight * zoom + outerHeight - innerHeight);
+  };
   let clicked: { x: number; y: number } | undefined;
   window.addEventListener('pointerdown', ({ screenX: x, screenY: y }) => (clicked = { x, y }), true);
   window.addEventListener('keydown', () => (clicked = undefined), true);
@@ -209,7 +216,11 @@ export function prepareDialog(
       svg.append(shape);
       return svg;
     },
-    heightFor: (contentHeight) => Math.ceil(contentHeight * zoom + outerHeight - innerHeight),
+    heightFor,
+    async misfit() {
+      await new Promise((done) => setTimeout(done, 300));
+      return Math.abs(innerHeight - wantedHeight * zoom) < 2 ? undefined : heightFor(wantedHeight);
+    },
     isDeaf: () => performance.now() < readyAt,
     beginDrawing() {
       drawn.abort();

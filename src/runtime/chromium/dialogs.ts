@@ -355,6 +355,21 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
       session.on('Page.frameNavigated', () => closed.resolve(cancelAnswer));
       const preparation = callSource(prepareDialog, title, DIALOG_STYLE + style, isDark, deafMs, zoom, commandKey);
       await draw(`${callSource(leaveKeysToInputMethod)}; ${preparation}`);
+      const setHeight = async (wanted: number) => {
+        const height = Math.min(wanted, roomIn(display?.height));
+        // Its buttons are at its end.
+        const lowest = display && display.y + display.height - height;
+        const isTooLow = position && lowest !== undefined && position.y > lowest;
+        const bounds = { height, ...(isTooLow && { top: lowest }) };
+        await browser.send('Browser.setWindowBounds', { windowId, bounds });
+      };
+      // Measured while a busy desktop still gives it another size, it would hide its own buttons.
+      const mendHeight = async () => {
+        for (let look = 0; look < 5; look++) {
+          const wanted = (await draw('__tavrenDialogTools.misfit()')) as number | undefined;
+          if (wanted !== undefined && wanted <= roomIn(display?.height)) await setHeight(wanted);
+        }
+      };
       const dialog: OpenDialog = {
         session,
         deafMs,
@@ -371,12 +386,9 @@ export function createDialogs(ports: DialogPorts): RuntimeDialogs {
           earlyKeys.splice(0).forEach(listener);
         },
         async fit(wanted) {
-          const height = Math.min(wanted, roomIn(display?.height));
-          // Its buttons are at its end.
-          const lowest = display && display.y + display.height - height;
-          const isTooLow = position && lowest !== undefined && position.y > lowest;
-          const bounds = { height, ...(isTooLow && { top: lowest }) };
-          await browser.send('Browser.setWindowBounds', { windowId, bounds });
+          await setHeight(wanted);
+          // Whoever answers has closed it by then.
+          void mendHeight().catch(() => {});
         },
       };
       const answer = use(dialog);
