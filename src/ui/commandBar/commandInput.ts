@@ -1,4 +1,5 @@
 /** Reads what was typed into the command bar: its first character says what is meant. */
+import { isUnspaced } from '../../engine/unspacedWords.ts';
 import type { CommandDef } from './commands.ts';
 
 export type CommandMode = 'launchpad' | 'search' | 'people' | 'folders' | 'actions' | 'help';
@@ -66,9 +67,13 @@ export function intentLine({ mode, query }: ParsedInput, highlighted?: CommandDe
   }
 }
 
-/** One word is looked up; several may be a request. */
+/** One word is looked up; several may be a request, also where nobody writes spaces between them. */
 export const shouldOfferAskTavren = ({ mode, query }: ParsedInput): boolean =>
-  mode === 'search' && /\S\s+\S/.test(query);
+  mode === 'search' && (/\S\s+\S/.test(query) || (isUnspaced(query) && hasSeveralWords(query)));
+
+const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' });
+const hasSeveralWords = (text: string) =>
+  Array.from(WORDS.segment(text)).filter(({ isWordLike }) => isWordLike).length > 1;
 
 export const ALL_FOLDERS_LABEL = 'All folders';
 

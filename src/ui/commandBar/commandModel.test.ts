@@ -25,6 +25,8 @@ const inputs: [typed: string, mode: string, expression: string, offersAssistant:
   ['/theme', 'actions', 'theme', false],
   ['ticket #4471', 'search', 'ticket #4471', true],
   ['series', 'search', 'series', false],
+  ['明日は何時ですか', 'search', '明日は何時ですか', true],
+  ['会議', 'search', '会議', false],
 ];
 
 test('the first character says what is meant', () => {
