@@ -48,8 +48,10 @@ test('of a letter that nobody can read the beginning is shown, written-in pictur
   const [whole, cut] = [prepare(`${picture}<p>end</p>`), prepare(long)];
   assert.ok(whole.kind === 'html' && !whole.isCut && whole.html.endsWith('<p>end</p>'));
   assert.ok(cut.kind === 'html' && cut.isCut && cut.html.startsWith('<p>begin</p>') && !cut.html.includes('end'));
-  const turning = prepare(`<p>begin${'a&#1488; '.repeat(30_000)}end</p>`);
-  assert.ok(turning.kind === 'html' && turning.isCut && turning.html.startsWith('<p>begin'));
+  for (const words of ['a&#1488; '.repeat(30_000), 'a\u0431'.repeat(150_000)]) {
+    const turning = prepare(`<p>begin${words}end</p>`);
+    assert.ok(turning.kind === 'html' && turning.isCut && turning.html.startsWith('<p>begin'));
+  }
   const asked = prepare(long, 2);
   assert.ok(asked.kind === 'html' && !asked.isCut && asked.html.endsWith('<p>end</p>'));
 });

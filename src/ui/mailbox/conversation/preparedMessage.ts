@@ -67,12 +67,16 @@ function beginningOf(body: string, times: number): { shown: string; isCut: boole
   return { shown: body.slice(0, end), isCut: body.length > end };
 }
 
-/** A browser takes minutes for words that change their direction much more often. */
+/** A browser takes minutes for a paragraph that changes its direction, or its script, much more often. */
 const MOST_TURNS = 20_000;
+const MOST_SCRIPTS = 100_000;
 const FROM_RIGHT = String.raw`\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc`;
 const TURN = new RegExp(String.raw`[${FROM_RIGHT}][^${FROM_RIGHT}\p{L}\p{N}<]*[\p{Script=Latin}\p{N}]`, 'gu');
+const OTHER_SCRIPT = /\p{Script=Latin}(?=[^\P{L}\p{Script=Latin}])/gu;
 
-const turnsIn = (html: string): number => html.matchAll(TURN).reduce((count) => count + 1, 0);
+const countOf = (pattern: RegExp, html: string): number => html.matchAll(pattern).reduce((count) => count + 1, 0);
+const excessOf = (html: string): number =>
+  Math.max(countOf(TURN, html) / MOST_TURNS, countOf(OTHER_SCRIPT, html) / MOST_SCRIPTS);
 
 /** The character that a reference such as "&uuml;" stands for: the document knows them all. */
 function characterOf(entity: string): string {
@@ -94,7 +98,7 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
     let { shown, isCut } = beginningOf(html, times);
     for (;;) {
       const rendered = renderer.render(shown, { allowStyleBlocks: true });
-      const tooMany = turnsIn(rendered.html) / (MOST_TURNS * times);
+      const tooMany = excessOf(rendered.html) / times;
       if (tooMany <= 1) return { rendered, isCut };
       shown = shown.slice(0, (0.9 * shown.length) / tooMany);
       isCut = true;
