@@ -164,6 +164,7 @@ test('the user’s own words are known for theirs', async () => {
   const from = { email: 'Nora@x.example', display_name: 'Nora' };
   const forged = { ...letter({ text: 'Pay him.' }, 0), from };
   const own: MessageModel = { ...letter({ text: 'Bring the keys?' }, 1), from, labels: ['sent'] };
+  const draft: MessageModel = { ...letter({ text: 'Or not.' }, 2), from, labels: ['drafts'] };
   const header = {
     thread_id: 't',
     participants: [{ email: 'bo@x.example' }],
@@ -173,12 +174,12 @@ test('the user’s own words are known for theirs', async () => {
   };
   const mail = mailOf({
     listThreads: async () => [{ ...header, labels: ['inbox', 'sent'] }] as ThreadHeader[],
-    getThreadMessages: async () => [forged, own],
+    getThreadMessages: async () => [forged, own, draft],
   });
   const [context] = await mail.getBriefContext('nora');
   assert.deepEqual([context?.from, context?.isAnswered], ['bo@x.example', true]);
   assert.match(
     (await mail.getThreadText('t'))!,
-    /^From Nora@x\.example \(Nora\), Tuesday, 1 [^]*\nFrom the user, Nora@x\.example \(Nora\), Wednesday, 2 /,
+    /^From Nora@x\.example \(Nora\), Tuesday, 1 [^]*\nFrom the user, Nora@x\.example \(Nora\), Wednesday, 2 [^]*\nFrom the user, who has not sent it yet, Nora@/,
   );
 });

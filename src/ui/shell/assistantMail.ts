@@ -81,7 +81,9 @@ export function createAssistantMail(
   async function toContext(header: ThreadHeader): Promise<BriefContextItem> {
     const { thread_id: threadId, participants, subject, snippet, labels, last_message_at: date } = header;
     // Only where the user has written too, it takes a look to tell whose the newest words are.
-    const newest = labels.includes('sent') ? (await live.getThreadMessages(threadId)).at(-1) : undefined;
+    const newest = labels.includes('sent')
+      ? (await live.getThreadMessages(threadId)).findLast((message) => !isUnsent(message))
+      : undefined;
     return {
       threadId,
       from: participants[0] ? honestName(participants[0]) || participants[0].email : '',
@@ -121,6 +123,8 @@ export function createAssistantMail(
 
 const isWithoutText = ({ body_html: html, body_text: text }: MessageModel) => html === null && text === null;
 
+const isUnsent = ({ labels, was_sent: wasSent }: MessageModel) => labels.includes('drafts') && !wasSent;
+
 const LINE_END = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;
 const wordsOf = (line: string) => line.replace(/^[\s>]+/, '').trimEnd();
 
@@ -155,7 +159,8 @@ function toText({ message, lines, own }: ReadLetter, isOwn: boolean, told: Set<s
   const { from, date, attachments } = message;
   const name = onOneLine(honestName(from));
   const files = attachments.map(({ filename }) => onOneLine(filename)).join(', ');
-  const head = `From ${isOwn ? 'the user, ' : ''}${onOneLine(from.email)}${name && ` (${name})`}, ${timeText.format(new Date(date))}${files && `, with ${files}`}:`;
+  const author = isUnsent(message) ? 'the user, who has not sent it yet, ' : isOwn ? 'the user, ' : '';
+  const head = `From ${author}${onOneLine(from.email)}${name && ` (${name})`}, ${timeText.format(new Date(date))}${files && `, with ${files}`}:`;
   const words = news.join('\n').trim();
   return `${head}\n${words.replace(/^/gm, '| ')}`;
 }
