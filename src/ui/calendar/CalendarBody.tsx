@@ -28,12 +28,18 @@ export interface CalendarBodyProps {
   tabId: string;
 }
 
+/** It mostly opens as high as it was, and a month is then drawn once. */
+let lastHeightPx: number | null = null;
+
 /** Told by the browser when it has laid out the page, so that nobody makes it do so earlier. */
 function useHeight(ref: RefObject<HTMLElement | null>): number | null {
-  const [heightPx, setHeight] = useState<number | null>(null);
+  const [heightPx, setHeight] = useState(lastHeightPx);
   useEffect(() => {
     if (!('ResizeObserver' in window)) return undefined;
-    const observer = new ResizeObserver(([entry]) => setHeight(entry!.contentRect.height));
+    const observer = new ResizeObserver(([entry]) => {
+      lastHeightPx = entry!.contentRect.height;
+      setHeight(lastHeightPx);
+    });
     observer.observe(ref.current!);
     return () => observer.disconnect();
   }, [ref]);

@@ -2,8 +2,7 @@
 import { addressOf } from '../accountsHub/accountsHub.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { onSignInChange } from '../tavrenSession/tavrenSession.ts';
-import type { CalendarGridMode } from './calendarModel.ts';
-import { createCalendarStore, type CalendarStore } from './calendarStore.ts';
+import { type CalendarOpening, createCalendarStore, type CalendarStore } from './calendarStore.ts';
 import { createPeriodShelf } from './periodShelf.ts';
 
 /** For browsers that say when they are at rest. */
@@ -13,7 +12,7 @@ const ahead = 'requestIdleCallback' in window && {
 };
 
 /** Whoever plans by the week finds the week each time. */
-const opening: { mode: CalendarGridMode } = { mode: 'agenda' };
+const opening: CalendarOpening = { mode: 'agenda' };
 
 export function storeOfPage(): CalendarStore {
   const { live, calendar } = getBridge() as Partial<ReturnType<typeof getBridge>>;

@@ -44,6 +44,13 @@ const DETAILS_REST_MS = 30_000;
 /** Faster reads replace what is on the screen in one go, without grey shapes between. */
 const PATIENCE_MS = 100;
 
+export interface CalendarOpening {
+  /** The user's last choice. */
+  mode: CalendarGridMode;
+  /** As they were listed last: for others, all events would be arranged anew. */
+  accounts?: CalendarAccountsState;
+}
+
 /** What a build lacks is missing here too. */
 export interface CalendarPorts {
   platformCalendar?: CloudCall;
@@ -60,8 +67,8 @@ export interface CalendarPorts {
   rest?: (() => Promise<unknown>) | undefined;
   /** Outlives the calendar where it is handed in: whoever opens it again sees at once what was ahead a moment ago. */
   shelf?: PeriodShelf | undefined;
-  /** What it opens with: the user's last choice, where it is handed in anew. */
-  opening?: { mode: CalendarGridMode };
+  /** What it opens with, where that is handed in anew. */
+  opening?: CalendarOpening;
   now?(): number;
 }
 
@@ -159,14 +166,15 @@ function mergedEvents([records, ofCloud, written, accounts]: Sources, addressOf?
 }
 
 export function createCalendarStore(given: CalendarPorts) {
-  const { now = Date.now, shelf = createPeriodShelf(), opening = { mode: 'agenda' }, ...ports } = given;
+  const { now = Date.now, shelf = createPeriodShelf(), ...ports } = given;
+  const opening: CalendarOpening = given.opening ?? { mode: 'agenda' };
   const { snapshot, subscribe, set } = createStore<CalendarState>({
     mode: opening.mode,
     anchor: todayKey(now()),
     zone: '',
     today: todayKey(now()),
     load: { kind: 'opening' },
-    accounts: { kind: 'loading' },
+    accounts: opening.accounts ?? { kind: 'loading' },
     overlay: [],
     events: [],
     selected: null,
@@ -305,8 +313,10 @@ export function createCalendarStore(given: CalendarPorts) {
     const own = ++listings;
     const answer = await ports.listAccounts?.().catch(() => undefined);
     if (own !== listings) return;
-    if (answer?.ok) change({ accounts: { kind: 'listed', accounts: answer.accounts } });
-    else change({ accounts: { kind: 'failed', reason: answer?.reason ?? 'bad_response' } });
+    const accounts: CalendarAccountsState = answer?.ok
+      ? { kind: 'listed', accounts: answer.accounts }
+      : { kind: 'failed', reason: answer?.reason ?? 'bad_response' };
+    if (JSON.stringify(accounts) !== JSON.stringify(snapshot().accounts)) change({ accounts });
   }
 
   function hear(event: EngineEvent): void {
@@ -357,6 +367,8 @@ export function createCalendarStore(given: CalendarPorts) {
       return () => {
         const ahead = boundsOfPeriod({ mode: opening.mode, anchor: snapshot().today, zone: '' });
         shelf.keepOnly(ahead);
+        const { accounts } = snapshot();
+        if (accounts.kind === 'listed') opening.accounts = accounts;
         endings.forEach((end) => end?.());
         clearTimeout(reread);
         clearTimeout(patience);
