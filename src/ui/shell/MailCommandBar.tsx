@@ -1,10 +1,9 @@
 /** The open command bar with what this window can do. */
 import { useMemo, useSyncExternalStore } from 'react';
 import { THEME_MODES } from '../../../bridge/appearance.ts';
-import { disconnectedConnector } from '../../connector/connector.ts';
 import type { AccountId } from '../../engine/accounts.ts';
 import { useAccounts } from '../accountsHub/accountsHub.ts';
-import { useAssistant } from '../assistant/aiConnector.ts';
+import { anyAssistant } from '../assistant/aiConnector.ts';
 import { railPlace } from '../assistantRail/railPlace.ts';
 import { getBridge } from '../bridge/bridge.ts';
 import { CommandBar } from '../commandBar/CommandBar.tsx';
@@ -72,7 +71,6 @@ function useAppContext(go: Navigation): Record<string, string> {
 
 export function MailCommandBar({ go }: { go: Navigation }) {
   const { accounts, activeAccountId } = useAccounts();
-  const { connector = disconnectedConnector() } = useAssistant();
   const account = accounts.find((one) => one.accountId === activeAccountId);
   const loaded = useSyncExternalStore(loadedHeaders.subscribe, loadedHeaders.snapshot);
   const listedId = useSyncExternalStore(mailboxOfPage().state.subscribe, listedAccount);
@@ -108,7 +106,7 @@ export function MailCommandBar({ go }: { go: Navigation }) {
   return (
     <CommandBar
       {...ports}
-      connector={connector}
+      connector={anyAssistant}
       headers={ofCloud.length > 0 ? ofCloud : loaded}
       ctx={ctx}
       appContext={useAppContext(go)}
