@@ -98,6 +98,8 @@ export interface ScanInboundRequest {
   messageId: string;
   /** As it is shown to the user: cleaned, with all that it says. */
   bodyHtml: string;
+  /** Whether anybody still looks at the letter: nobody is paid for a scan that comes too late. */
+  isWanted?(): boolean;
 }
 
 export interface ScanInboundResponse {

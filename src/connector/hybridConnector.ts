@@ -15,6 +15,8 @@ const SILENT_MS = 30_000;
 /** Nor is a cloud that was silent waited for again so soon. */
 const AVOIDED_MS = 5 * 60_000;
 
+const LEFT = { ok: false, error: { kind: 'upstream', message: 'Nobody waits for this any more.' } } as const;
+
 export function withTavrenThenLocalFallback({ live, local, fallback }: AssistantChoice): TavrenConnector {
   const only = live ?? local ?? fallback;
   if (!live || !local) return only;
@@ -30,6 +32,7 @@ export function withTavrenThenLocalFallback({ live, local, fallback }: Assistant
       clearTimeout(timer);
       if (answer?.ok) return answer;
       if (!answer) avoidedUntilMs = Date.now() + AVOIDED_MS;
+      if ((request as { isWanted?(): boolean }).isWanted?.() === false) return answer ?? LEFT;
       const own = early ?? (await local[name](request));
       // The cloud may only have been slow, unless it was silent before, too.
       return own.ok || answer || early ? own : asked;

@@ -196,6 +196,24 @@ test('Claude steps in where the cloud stays silent, and a late answer of the clo
   vi.useRealTimers();
 });
 
+test('a letter that was left while the cloud stayed silent costs no scan, and one when it is opened again', async () => {
+  vi.useFakeTimers();
+  const fallback = disconnectedConnector();
+  const live: TavrenConnector = { ...fallback, scanInbound: () => new Promise(() => {}) };
+  const { connector: local, asked } = claude('{"risk":0}');
+  const { scanInbound } = withTavrenThenLocalFallback({ live, local, fallback });
+  let isWanted = false;
+  const scan = async () => {
+    const answer = scanInbound({ messageId: 'm', bodyHtml: 'a', isWanted: () => isWanted });
+    await vi.advanceTimersByTimeAsync(30_000);
+    return (await answer).ok;
+  };
+  assert.deepEqual([await scan(), asked.length], [false, 0]);
+  isWanted = true;
+  assert.deepEqual([await scan(), asked.length], [true, 1]);
+  vi.useRealTimers();
+});
+
 test('a cloud that was silent is not waited for again, until some minutes have passed', async () => {
   vi.useFakeTimers();
   const fallback = disconnectedConnector();

@@ -5,6 +5,7 @@ import { afterEach, test, vi } from 'vitest';
 import {
   disconnectedConnector,
   type Result,
+  type ScanInboundRequest,
   type ScanInboundResponse,
   type TavrenConnector,
 } from '../../connector/connector.ts';
@@ -23,10 +24,12 @@ const found = (injectionRisk: unknown, sanitisedHtml: string): Answer => ({
 function scene(answer: (messageId: string) => Promise<Answer> | Answer) {
   const scanned: string[] = [];
   const verdicts: unknown[] = [];
+  const wanted = new Map<string, ScanInboundRequest['isWanted']>();
   const connector: TavrenConnector = {
     ...disconnectedConnector(),
-    async scanInbound({ messageId }) {
+    async scanInbound({ messageId, isWanted }) {
       scanned.push(messageId);
+      wanted.set(messageId, isWanted);
       return answer(messageId);
     },
   };
@@ -39,7 +42,7 @@ function scene(answer: (messageId: string) => Promise<Answer> | Answer) {
       {...more}
     />
   );
-  return { scanned, verdicts, badge };
+  return { scanned, verdicts, badge, isWanted: (messageId: string) => wanted.get(messageId)!() };
 }
 
 const shown = () => {
@@ -62,10 +65,13 @@ test('only a low number reads as safe', () => {
 
 test('a letter is scanned once, and what is found about another one is dropped', async () => {
   const answers: Record<string, (answer: Answer) => void> = {};
-  const { scanned, verdicts, badge } = scene((messageId) => new Promise((answer) => (answers[messageId] = answer)));
+  const { scanned, verdicts, badge, isWanted } = scene(
+    (messageId) => new Promise((answer) => (answers[messageId] = answer)),
+  );
   const { rerender, unmount } = render(badge('a'));
   assert.equal(shown()[0], 'scanning');
   rerender(badge('b'));
+  assert.deepEqual(['a', 'b'].map(isWanted), [false, true]);
   await act(async () => answers['a']!(found(0, 'dirty')));
   assert.deepEqual([shown()[0], verdicts], ['scanning', []]);
   await act(async () => answers['b']!(found(0.95, 'clean')));

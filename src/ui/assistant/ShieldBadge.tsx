@@ -1,6 +1,6 @@
 /** How far the letter that is read can be trusted not to steer the assistant. Each letter is scanned once, while this is shown. */
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import type { TavrenConnector } from '../../connector/connector.ts';
+import type { ScanInboundRequest, TavrenConnector } from '../../connector/connector.ts';
 import { onceSomebodyIsHere } from '../attendance.ts';
 import { VisuallyHidden } from '../design/VisuallyHidden.tsx';
 import { TavrenIcon } from '../graphics/TavrenIcon.tsx';
@@ -58,9 +58,10 @@ export function ShieldBadge(props: ShieldBadgeProps) {
 
 type Scan = 'scanning' | 'failed' | ShieldVerdict;
 
-async function scanned(connector: TavrenConnector, messageId: string, bodyHtml: string): Promise<Scan> {
+async function scanned(connector: TavrenConnector, request: ScanInboundRequest): Promise<Scan> {
+  const { bodyHtml } = request;
   try {
-    const answer = await connector.scanInbound({ messageId, bodyHtml });
+    const answer = await connector.scanInbound(request);
     return answer.ok ? verdictFromScan(answer.value, bodyHtml) : 'failed';
   } catch {
     return 'failed';
@@ -69,15 +70,18 @@ async function scanned(connector: TavrenConnector, messageId: string, bodyHtml: 
 
 const MOST_KEPT = 50;
 const scans = new WeakMap<TavrenConnector, Map<string, Promise<Scan>>>();
+/** The letters whose badge is there at this moment. */
+const inView = new Set<string>();
+const nameOf = (messageId: string, bodyHtml: string) => JSON.stringify([messageId, bodyHtml]);
 
 /** Each scan is paid and sends the letter away, so what was found once is kept while the badge comes and goes. */
 function scannedOnce(connector: TavrenConnector, messageId: string, bodyHtml: string): Promise<Scan> {
   const kept = scans.get(connector) ?? new Map<string, Promise<Scan>>();
   scans.set(connector, kept);
-  const letter = JSON.stringify([messageId, bodyHtml]);
+  const letter = nameOf(messageId, bodyHtml);
   const before = kept.get(letter);
   if (before) return before;
-  const scan = scanned(connector, messageId, bodyHtml);
+  const scan = scanned(connector, { messageId, bodyHtml, isWanted: () => inView.has(letter) });
   kept.set(letter, scan);
   if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!);
   void scan.then((found) => {
@@ -96,6 +100,8 @@ function useScan({ connector, messageId, purifiedHtml, onVerdict }: ShieldBadgeP
   const first = useRef(letter);
   useEffect(() => {
     let isShown = true;
+    const name = nameOf(letter.messageId, letter.purifiedHtml);
+    inView.add(name);
     const begin = () =>
       void scannedOnce(letter.connector, letter.messageId, letter.purifiedHtml).then((scan) => {
         if (isShown) settle(scan);
@@ -105,6 +111,7 @@ function useScan({ connector, messageId, purifiedHtml, onVerdict }: ShieldBadgeP
     const stop = first.current === letter ? begin() : onceSomebodyIsHere(begin);
     return () => {
       isShown = false;
+      inView.delete(name);
       stop?.();
     };
   }, [letter]);
