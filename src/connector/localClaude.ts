@@ -195,7 +195,7 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
       'Sum up this conversation for the user in a few plain sentences: what it is about, what was decided, and what somebody still wants of the user. Plain text, no markdown. ' +
         LETTERS,
     );
-    const answer = await ask({ prompt: quote(text), system, maxTokens: 1500 });
+    const answer = await ask({ prompt: quote(text), system });
     if (!answer.ok) return answer;
     return { ok: true, value: { summary: answer.value.trim(), citations: [], confidence: 'medium' } };
   }
@@ -206,7 +206,7 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
     );
     // Pictures inside it say nothing.
     const text = bodyHtml.replace(/data:[^"')\s]+/g, 'data:');
-    const answer = await ask({ prompt: quote(text.slice(0, SCAN_TEXT_MAX)), system, maxTokens: 1500 });
+    const answer = await ask({ prompt: quote(text.slice(0, SCAN_TEXT_MAX)), system });
     if (!answer.ok) return answer;
     const { risk } = fieldsOf(extractJson(answer.value));
     if (typeof risk !== 'number' || Number.isNaN(risk)) return upstream(UNREADABLE);
@@ -247,7 +247,7 @@ export function localClaudeConnector({ complete, mail = {} }: LocalClaudeDeps): 
       return answerOnce(end, () => summaryOf(end), isAnew);
     },
     async commandInterpret({ nlText, appContext }) {
-      const answer = await ask({ ...(await toQuestion(nlText, appContext)), maxTokens: 1500 });
+      const answer = await ask(await toQuestion(nlText, appContext));
       return answer.ok
         ? { ok: true, value: { kind: 'answer', text: answer.value.trim(), confidence: 'medium' } }
         : answer;
