@@ -4,6 +4,7 @@
  */
 import createDOMPurify, { type Config, type WindowLike } from 'dompurify';
 import { inspectLink, linkifyPlaintext } from './links.ts';
+import { shortenParagraphs } from './longParagraphs.ts';
 import { PLACEHOLDER_PIXEL } from './markup.ts';
 import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.ts';
 import { splitQuoted } from './quotedText.ts';
@@ -23,6 +24,7 @@ const OWN_CLASS = /(?:^|\s)tavren-\S*/g;
 const MOST_DEPTH = 200;
 const MOST_ELEMENTS = 50_000;
 const MOST_SPANNED_CELLS = 500_000;
+const MOST_UNREAD = 20_000;
 /** No writing puts so many marks on one letter, and a browser needs long for thousands. */
 const MARKS_IN_HEAPS = /(\p{M}{30})\p{M}+/u;
 /** What holds no markup, and what answers with its fields instead of its own name. */
@@ -57,6 +59,8 @@ class Pass {
   #spannedCells = 0;
   /** What stays of them. */
   readonly elements = createShapeCount();
+  /** Absent where the sanitiser has read nothing. */
+  page: Element | undefined;
 
   constructor(options: RenderOptions) {
     this.options = {
@@ -142,6 +146,7 @@ export class MessageRenderer {
     this.#purify.addHook('uponSanitizeElement', (node) => this.#checkNode(node));
     this.#purify.addHook('uponSanitizeAttribute', (element, attribute) => this.#checkAttribute(element, attribute));
     this.#purify.addHook('afterSanitizeAttributes', (element) => {
+      this.#pass.page ??= element;
       calmStyle(element, this.#pass.elements.shape.elementCount);
       this.#pass.limitSpans(element);
       if (!this.#pass.options.allowRemoteImages) this.#blockRemoteRefs(element);
@@ -156,7 +161,11 @@ export class MessageRenderer {
 
   render(html: string | null | undefined, options: RenderOptions = {}): RenderedMessage {
     const pass = new Pass(options);
-    const { markup, removed } = html?.trim() ? this.#sanitizeOnce(html, pass) : { markup: '', removed: [] };
+    // What has no tag at all, the sanitiser does not even read.
+    const isUnread = html && html.length > MOST_UNREAD && !html.includes('<');
+    const { markup, removed } = html?.trim()
+      ? this.#sanitizeOnce(isUnread ? `<div>${html}</div>` : html, pass, shortenParagraphs)
+      : { markup: '', removed: [] };
     return {
       html: markup,
       iframeSandbox: SAFE_IFRAME_SANDBOX,
@@ -186,12 +195,14 @@ export class MessageRenderer {
     return this.renderPlainPart(MARKED_HISTORY.test(text) ? text.replace(/^[ \t]*>[> \t]*/gm, '') : text);
   }
 
-  #sanitizeOnce(dirty: string, pass: Pass): { markup: string; removed: string[] } {
+  /** `change` tells whether it has changed what is clean. */
+  #sanitizeOnce(dirty: string, pass: Pass, change?: (page: Element) => boolean): { markup: string; removed: string[] } {
     this.#pass = pass;
-    const markup = this.#purify.sanitize(
+    const clean = this.#purify.sanitize(
       withoutEndlessNesting(withoutDeepStyles(dirty)),
       pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS,
     );
+    const markup = pass.page && change?.(pass.page) ? pass.page.innerHTML : clean;
     const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
     this.#lastPassRemovedCount = removed.length;
     const drawn = pass.options.allowStyleBlocks ? withoutCostlyStyles(markup, pass.elements.shape) : markup;

@@ -1,4 +1,5 @@
 /** The document in which a letter is shown: its policy first, then its surface, then the letter itself. */
+import { PART_CSS } from '../../data/render/longParagraphs.ts';
 import { textOfMarkup } from '../../data/render/markup.ts';
 import { BLOCKED_IMAGE_PLACEHOLDER_CSS } from '../../data/render/remoteImages.ts';
 import { LONG_WORDS_CSS } from './letterWords.ts';
@@ -79,6 +80,7 @@ export function buildFrameDocument(body: string, { surface, theme, isTrimmed = f
     '::highlight(tavren-find){background-color:#fde68a;color:#111}' +
     '::highlight(tavren-find-active){background-color:#f59e0b;color:#111}' +
     LONG_WORDS_CSS +
+    PART_CSS +
     BLOCKED_IMAGE_PLACEHOLDER_CSS +
     `</style></head><body><div class="${FRAME_ROOT_CLASS}">${body}</div></body></html>`
   );

@@ -1,4 +1,5 @@
 /** Draws markup that the browser edits, and writes it down again. What it names elsewhere stays named, and is not fetched. */
+import { PART_CSS } from '../../../data/render/longParagraphs.ts';
 import { HELD_QUOTE_CSS } from '../../message/frameDocument.ts';
 import { FITTED } from './fittedPicture.ts';
 import { inertBody } from './markup.ts';
@@ -16,7 +17,7 @@ const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
 /**
  * Nothing of the application's look comes in, and nothing gets out. Designed mail relies on a light page. In a dark window a
  * pane above it turns that page dark, and pictures lie above the pane. From a picture that is put in, the browser takes the
- * style that a rule gives it anyway, and it would leave without.
+ * style that a rule gives it anyway, and it would leave without. The lines of a "pre" are wider than the part that they are in.
  */
 export const ISLAND_CSS = `
 :host { display: block; overflow-x: auto; contain: content; }
@@ -39,6 +40,8 @@ img[src="${BLANK_PICTURE}"]:not([width], [height], [style]) { width: 48px; heigh
 .sheet--designed::after { content: var(--letter-pane); background: var(--color-surface); mix-blend-mode: lighten; }
 .sheet--designed :is(${PICTURES}) { position: relative; z-index: 2; }
 ${HELD_QUOTE_CSS}
+${PART_CSS}
+pre * { content-visibility: visible !important; }
 `;
 
 export function drawIsland(html: string, pictures: PictureSource): DocumentFragment {

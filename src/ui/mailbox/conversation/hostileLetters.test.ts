@@ -48,12 +48,31 @@ test('of a letter that nobody can read the beginning is shown, written-in pictur
   const [whole, cut] = [prepare(`${picture}<p>end</p>`), prepare(long)];
   assert.ok(whole.kind === 'html' && !whole.isCut && whole.html.endsWith('<p>end</p>'));
   assert.ok(cut.kind === 'html' && cut.isCut && cut.html.startsWith('<p>begin</p>') && !cut.html.includes('end'));
-  for (const words of ['a&#1488; '.repeat(30_000), 'a\u0431'.repeat(150_000)]) {
-    const turning = prepare(`<p>begin${words}end</p>`);
-    assert.ok(turning.kind === 'html' && turning.isCut && turning.html.startsWith('<p>begin'));
-  }
   const asked = prepare(long, 2);
   assert.ok(asked.kind === 'html' && !asked.isCut && asked.html.endsWith('<p>end</p>'));
+});
+
+test('an endless paragraph is drawn in blocks, with every character', () => {
+  const endless: [name: string, html: string, options?: { isTouched: false }][] = [
+    ['one word', `<p>${'a\u05d0'.repeat(50_000)}</p>`],
+    ['no markup', '\u{1f600}'.repeat(50_000)],
+    ['many elements', `<p>begin <i>${'\u6f22\u5b57<b>\u304b\u306a</b>'.repeat(6000)}</i></p>`],
+    ['lines', `<div>${`${'a '.repeat(40)}<br>`.repeat(1000)}</div>`],
+    ['paragraphs', `<font>${`<p>${'a '.repeat(5000)}</p>`.repeat(10)}</font>`, { isTouched: false }],
+  ];
+  for (const [name, html, { isTouched } = { isTouched: true }] of endless) {
+    const drawn = renderer.render(html).html;
+    const [place, whole] = [document.createElement('div'), document.createElement('div')];
+    [place.innerHTML, whole.innerHTML] = [drawn, html];
+    assert.ok(place.textContent === whole.textContent, name);
+    assert.equal(drawn !== html, isTouched, name);
+    // What was sent and comes back as a draft is broken up already.
+    assert.ok(renderer.render(drawn).html === drawn, name);
+    for (const block of place.querySelectorAll('span')) {
+      if (block.querySelector('span')) continue;
+      assert.ok(block.textContent.length <= 10_000 && block.textContent.isWellFormed(), name);
+    }
+  }
 });
 
 test('an endless line is drawn in parts, each with its links whole', () => {

@@ -67,17 +67,6 @@ function beginningOf(body: string, times: number): { shown: string; isCut: boole
   return { shown: body.slice(0, end), isCut: body.length > end };
 }
 
-/** A browser takes minutes for a paragraph that changes its direction, or its script, much more often. */
-const MOST_TURNS = 20_000;
-const MOST_SCRIPTS = 100_000;
-const FROM_RIGHT = String.raw`\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc`;
-const TURN = new RegExp(String.raw`[${FROM_RIGHT}][^${FROM_RIGHT}\p{L}\p{N}<]*[\p{Script=Latin}\p{N}]`, 'gu');
-const OTHER_SCRIPT = /\p{Script=Latin}(?=[^\P{L}\p{Script=Latin}])/gu;
-
-const countOf = (pattern: RegExp, html: string): number => html.matchAll(pattern).reduce((count) => count + 1, 0);
-const excessOf = (html: string): number =>
-  Math.max(countOf(TURN, html) / MOST_TURNS, countOf(OTHER_SCRIPT, html) / MOST_SCRIPTS);
-
 /** The character that a reference such as "&uuml;" stands for: the document knows them all. */
 function characterOf(entity: string): string {
   const reader = document.createElement('textarea');
@@ -94,19 +83,9 @@ export function createPreparation(renderer: MessageRenderer, keptChars = KEPT_CH
   const contextOf = ({ references, subject }: ReaderMessageVM, threadSubject: string) =>
     hasReplyContext({ references, ...(subject !== undefined && { subject }) }, threadSubject);
 
-  function renderBeginning(html: string, times: number) {
-    let { shown, isCut } = beginningOf(html, times);
-    for (;;) {
-      const rendered = renderer.render(shown, { allowStyleBlocks: true });
-      const tooMany = excessOf(rendered.html) / times;
-      if (tooMany <= 1) return { rendered, isCut };
-      shown = shown.slice(0, (0.9 * shown.length) / tooMany);
-      isCut = true;
-    }
-  }
-
   function prepareHtml(message: ReaderMessageVM, replyContext: boolean, times: number): PreparedHtml | undefined {
-    const { rendered, isCut } = renderBeginning(message.bodyHtml!, times);
+    const { shown, isCut } = beginningOf(message.bodyHtml!, times);
+    const rendered = renderer.render(shown, { allowStyleBlocks: true });
     if (!showsSomething(rendered.html)) return undefined;
     const { fresh, trimmed } = foldQuoted(rendered.html, 'html', { replyContext });
     return {
