@@ -8,18 +8,21 @@ const PART_CHARS = 10_000;
 /** Also knows them again after they were sent, or kept as a draft. */
 const PART_STYLE = 'display:block;min-height:1px';
 const PART = `[style="${PART_STYLE}"]`;
-/** All that makes no paragraph of its own. */
-const IN_LINE =
-  /^(?:a|abbr|acronym|b|bdi|bdo|big|br|cite|code|data|del|dfn|em|font|i|img|ins|kbd|mark|nobr|q|s|samp|small|span|strike|strong|sub|sup|svg|time|tt|u|var|wbr)$/i;
-const BLOCKS = `address, article, blockquote, center, div, dl, h1, h2, h3, h4, hr, li, p, pre, section, table, ${PART}`;
+/** Where they stand, a paragraph ends. */
+const BLOCKS =
+  'address, article, aside, blockquote, caption, center, col, colgroup, dd, details, dir, div, dl, dt, fieldset, figure, footer, ' +
+  'form, h1, h2, h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, style, summary, table, tbody, td, tfoot, th, ' +
+  `thead, tr, ul, ${PART}`;
+/** Their text is no paragraph, or has an order of its own. */
+const LEFT_ALONE = /^(?:math|select|style|svg|textarea)$/i;
 
 /** Only those in view are laid out. What does not fit beside them is cut off, so long lines have to wrap. */
 export const PART_CSS = `${PART}{content-visibility:auto;contain-intrinsic-height:auto 2000px}`;
 
-const lengthOf = (node: Node) => node.textContent?.length ?? 0;
+/** Between the cells of a table there may be any number of blanks. */
+const lengthOf = (node: Node) => (LEFT_ALONE.test(node.nodeName) ? 0 : (node.textContent?.trim().length ?? 0));
 const isElement = (node: Node): node is Element => node.nodeType === node.ELEMENT_NODE;
-const isInLine = (node: Node) =>
-  !isElement(node) || (IN_LINE.test(node.nodeName) && !node.matches(PART) && !node.querySelector(BLOCKS));
+const isInLine = (node: Node) => !isElement(node) || !(node.matches(BLOCKS) || node.querySelector(BLOCKS));
 
 /** Answers whether there were any. */
 export function shortenParagraphs(holder: Element): boolean {
@@ -57,7 +60,7 @@ function putInParts(paragraph: readonly Node[]): void {
     }
     part.append(node);
     room -= chars;
-    if (isElement(node) && node.nodeName !== 'svg') shortenParagraphs(node);
+    if (isElement(node)) shortenParagraphs(node);
     // Where a line ends anyway, nobody sees the end of a part.
     if (node.nodeName === 'BR' && room < PART_CHARS / 2) part = undefined;
   }

@@ -53,21 +53,32 @@ test('of a letter that nobody can read the beginning is shown, written-in pictur
 });
 
 test('an endless paragraph is drawn in blocks, with every character', () => {
+  const clean = (html: string) => renderer.render(html, { allowStyleBlocks: true }).html;
   const endless: [name: string, html: string, options?: { isTouched: false }][] = [
     ['one word', `<p>${'a\u05d0'.repeat(50_000)}</p>`],
     ['no markup', '\u{1f600}'.repeat(50_000)],
     ['many elements', `<p>begin <i>${'\u6f22\u5b57<b>\u304b\u306a</b>'.repeat(6000)}</i></p>`],
     ['lines', `<div>${`${'a '.repeat(40)}<br>`.repeat(1000)}</div>`],
     ['paragraphs', `<font>${`<p>${'a '.repeat(5000)}</p>`.repeat(10)}</font>`, { isTouched: false }],
+    [
+      'no paragraph',
+      `<style>${'p{top:0}'.repeat(5000)}</style><textarea>${'a '.repeat(20_000)}</textarea>`,
+      { isTouched: false },
+    ],
+    [
+      'blanks in a table',
+      `<table><tbody>${' '.repeat(30_000)}<tr><td>a</td></tr></tbody></table>`,
+      { isTouched: false },
+    ],
   ];
   for (const [name, html, { isTouched } = { isTouched: true }] of endless) {
-    const drawn = renderer.render(html).html;
+    const drawn = clean(html);
     const [place, whole] = [document.createElement('div'), document.createElement('div')];
     [place.innerHTML, whole.innerHTML] = [drawn, html];
     assert.ok(place.textContent === whole.textContent, name);
     assert.equal(drawn !== html, isTouched, name);
     // What was sent and comes back as a draft is broken up already.
-    assert.ok(renderer.render(drawn).html === drawn, name);
+    assert.ok(clean(drawn) === drawn, name);
     for (const block of place.querySelectorAll('span')) {
       if (block.querySelector('span')) continue;
       assert.ok(block.textContent.length <= 10_000 && block.textContent.isWellFormed(), name);
