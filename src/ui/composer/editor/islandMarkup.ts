@@ -1,5 +1,6 @@
 /** Draws markup that the browser edits, and writes it down again. What it names elsewhere stays named, and is not fetched. */
 import { PART_CSS } from '../../../data/render/longParagraphs.ts';
+import { neutralizeCss } from '../../../data/render/neutralizeCss.ts';
 import { HELD_QUOTE_CSS } from '../../message/frameDocument.ts';
 import { FITTED } from './fittedPicture.ts';
 import { inertBody } from './markup.ts';
@@ -10,7 +11,7 @@ export const KEPT = 'data-letter-';
 const FETCHING = ['src', 'srcset', 'background', 'poster', 'style'];
 /** Of a picture without a description a screen reader would read the address. */
 const UNNAMED = `${KEPT}unnamed`;
-const FETCHES = '[src]:not([src^="data:"]), [srcset], [background], [poster], [style*="url("]';
+const FETCHES = '[src]:not([src^="data:"]), [srcset], [background], [poster], [style*="("], [style*="\\\\"]';
 
 const PICTURES = 'img, video, svg, [background], [style*="background-image"]';
 
@@ -60,12 +61,17 @@ export function drawIsland(html: string, pictures: PictureSource): DocumentFragm
 function keepAside(element: Element): void {
   for (const name of FETCHING) {
     const value = element.getAttribute(name);
-    if (value === null || (name === 'style' && !value.includes('url('))) continue;
+    if (value === null) continue;
+    const still = name === 'style' ? stillStyle(value) : null;
+    if (still === value) continue;
     element.setAttribute(KEPT + name, value);
-    if (name === 'style') element.setAttribute(name, value.replace(/url\([^)]*\)/gi, 'none'));
-    else element.removeAttribute(name);
+    if (still === null) element.removeAttribute(name);
+    else element.setAttribute(name, still);
   }
 }
+
+/** An address can be written in many ways. */
+const stillStyle = (css: string) => (neutralizeCss(css).css ?? '').replace(/url\([^)]*\)/gi, 'none');
 
 /** Those that are not shown yet. */
 export function showPictures(root: HTMLElement, pictures: PictureSource): void {

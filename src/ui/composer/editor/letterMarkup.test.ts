@@ -4,6 +4,7 @@ import { getSchema } from '@tiptap/core';
 import { test } from 'vitest';
 import { plainTextToEditorHtml } from '../model/plainText.ts';
 import { cleanForSending } from '../outgoingMarkup.ts';
+import { drawIsland, writeIsland } from './islandMarkup.ts';
 import { openLetter, writeLetter } from './letterMarkup.ts';
 import { CELL_STYLE, letterExtensions, TABLE_STYLE } from './letterSchema.ts';
 import { endOfOwnWords, openPlainLetter } from './ownWords.ts';
@@ -53,6 +54,22 @@ for (const html of OWN) {
 
 test('whoever goes on behind a last space finds an ordinary one', () => {
   assert.equal(open('<blockquote><p>going on&nbsp;</p></blockquote>').textContent, 'going on ');
+});
+
+test('a quoted letter fetches nothing, however its styles name it, and leaves as it came', () => {
+  const ways = [
+    `url(a.png)`,
+    `URL(a/b.png)`,
+    String.raw`\0075\0072\006C(a.png)`,
+    `image-set('https://a.example/b.png' 1x)`,
+  ];
+  for (const way of ways) {
+    const html = `<div style="color: red; background-image: ${way}">a</div>`;
+    const place = document.createElement('div');
+    place.append(drawIsland(html, { pictureOf: unused }));
+    assert.doesNotMatch(place.firstElementChild!.getAttribute('style')!, /a\.|\\/, way);
+    assert.equal(writeIsland(place), html);
+  }
 });
 
 test('a quoted form leaves its words, and nothing to press', () => {
