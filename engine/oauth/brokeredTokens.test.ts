@@ -26,7 +26,6 @@ beforeEach(() => {
 afterEach(async () => {
   await endEngineAmong(engine);
   rmSync(folder, { recursive: true, force: true });
-  providers.google.identity.behaviour.tokenSeconds = 3600;
 });
 
 const open = async (provider: 'google' | 'm365', address: string): Promise<string> =>
@@ -39,6 +38,12 @@ function subjects(accountId: string): string[] {
   } finally {
     db.close();
   }
+}
+
+/** Those of Google, after a life that is long enough to have been one. */
+async function endTokens(): Promise<void> {
+  await engine.pass(31_000);
+  providers.google.endTokens();
 }
 
 const letter = (subject: string) => `From: Bo <bo@two.test>\r\nTo: you\r\nSubject: ${subject}\r\n\r\nHello\r\n`;
@@ -82,26 +87,25 @@ test('mailboxes at Google and Microsoft are read with tokens of the cloud, and n
 
 test('a token that ends sooner than anybody said is replaced, and nobody is told of it', async () => {
   const { google } = providers;
-  google.identity.behaviour.tokenSeconds = 4;
   const id = await open('google', 'alice@gmail.com');
   const isAsked = (times: number) => () => said('token_request').length === times;
   for (const times of [1, 2, 3]) {
     await until('it is asked for', isAsked(times));
     await google.mail.deliver('alice', letter(`With token ${times}`));
     await until('the letter is here', () => subjects(id).includes(`With token ${times}`));
-    await engine.pass(31_000);
+    await endTokens();
   }
   assert.deepEqual(troubles(id), []);
 });
 
 test('a cloud that is away is an outage; a grant that was taken back is told as such, and both end', async () => {
   const { cloud, google } = providers;
-  google.identity.behaviour.tokenSeconds = 4;
   const id = await open('google', 'alice@gmail.com');
   const isIdle = () => said('sync_status').at(-1)?.state.state === 'idle';
   await until('it is read', isIdle);
 
   cloud.behaviour.conduct = 'failing';
+  await endTokens();
   const away = 'offline: the Tavren cloud gives no access to this mailbox now';
   await until('it is told', () => troubles(id).at(-1) === away);
   cloud.behaviour.conduct = 'well';

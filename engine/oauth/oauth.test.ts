@@ -1,10 +1,9 @@
 /** Mailboxes at Google and Microsoft, against a real identity provider and a real mail server that asks it about each token. */
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, afterEach, beforeAll, test } from 'vitest';
 import type { AccountConfig, OAuthDescriptor } from '../../src/engine/accounts.ts';
@@ -15,6 +14,9 @@ import { accountAmong, endEngineAmong, startEngineAmong } from '../../tools/prov
 import { startProviders, type MailProvider, type Providers } from '../../tools/providers/providers.ts';
 import { until } from '../../tools/until.ts';
 import { openKeyed } from '../store/open.ts';
+
+/** So long after a token came, the engine wants the next one. */
+const RENEWAL_MS = 57 * 60_000;
 
 let providers: Providers;
 let folder: string;
@@ -33,7 +35,6 @@ afterEach(async () => {
     Object.assign(identity.behaviour, {
       forgesIdTokens: false,
       omitsEmail: false,
-      delayMs: 0,
       insteadOfTokens: undefined,
     });
   }
@@ -266,12 +267,12 @@ test('a computer whose clock is hours wrong signs in too', async () => {
 test('whoever else signs in with the tokens of a mailbox leaves them whole', async () => {
   begin();
   const { google } = providers;
-  google.identity.behaviour.tokenSeconds = 6;
   const config = account('google', 'alice@gmail.com');
   assert.equal(await signIn(config), null);
   const probe = await engine.ask({ command: 'test_account', config });
   assert.ok(probe.event === 'account_probe_result' && probe.ok, JSON.stringify(probe));
-  await sleep(8000);
+  await engine.pass(RENEWAL_MS);
+  google.endTokens();
   await receive(google, config.account_id, 'alice', 'After the test');
   assert.deepEqual(troubles(), []);
 });
@@ -280,20 +281,21 @@ test('a provider that has fallen silent holds up no removal, and a late renewal 
   begin();
   const { google } = providers;
   const { behaviour } = google.identity;
-  behaviour.tokenSeconds = 8;
   const config = account('google', 'alice@gmail.com');
   assert.equal(await signIn(config), null);
   await receive(google, config.account_id, 'alice', 'Before the silence');
-  behaviour.delayMs = 8000;
-  await sleep(6000);
-  const startedAt = Date.now();
+  const silence = Promise.withResolvers<void>();
+  behaviour.silence = silence.promise;
+  await engine.pass(RENEWAL_MS);
+  await until('it is asked for a token', () => google.identity.waiting === 1);
   await engine.ask({ command: 'remove_account', account_id: config.account_id });
-  assert.ok(Date.now() - startedAt < 3000, `the removal took ${Date.now() - startedAt} ms`);
 
-  Object.assign(behaviour, { delayMs: 0, tokenSeconds: 3600 });
+  behaviour.silence = undefined;
   assert.equal(await signIn(config), null);
   const newest = kept.get(config.account_id);
-  await sleep(8000);
+  assert.equal(google.identity.waiting, 1);
+  silence.resolve();
+  await receive(google, config.account_id, 'alice', 'After the silence');
   assert.deepEqual(kept.get(config.account_id), newest);
 });
 
@@ -301,20 +303,22 @@ test('an engine that ends while a sign-in is being renewed still hands over the 
   begin();
   const { google } = providers;
   const { behaviour } = google.identity;
-  behaviour.tokenSeconds = 3;
   const config = account('google', 'alice@gmail.com');
   assert.equal(await signIn(config), null);
   const before = kept.get(config.account_id);
-  behaviour.delayMs = 1200;
-  await sleep(3200);
-  engine.ask({ command: 'test_account', config }).catch(() => {});
-  await sleep(100);
+  const silence = Promise.withResolvers<void>();
+  behaviour.silence = silence.promise;
+  await engine.pass(RENEWAL_MS);
+  await until('it is asked for a token', () => google.identity.waiting === 1);
+  const ended = engine.stop();
+  await until('its mail is closed', () => !existsSync(join(folder, 'mail.sqlite-wal')));
   assert.deepEqual(kept.get(config.account_id), before);
-  await engine.stop();
+  silence.resolve();
+  await ended;
+  assert.notDeepEqual(kept.get(config.account_id), before);
 
-  Object.assign(behaviour, { delayMs: 0, tokenSeconds: 3600 });
-  // The provider has answered by now, whether somebody heard it or not.
-  await sleep(1200);
+  behaviour.silence = undefined;
+  google.endTokens();
   start();
   await engine.ask({ command: 'add_account', config });
   await receive(google, config.account_id, 'alice', 'After the end');
@@ -324,7 +328,6 @@ test('a change made while the provider gives no token waits, and is not lost', a
   begin();
   const { microsoft } = providers;
   const { behaviour } = microsoft.identity;
-  behaviour.tokenSeconds = 8;
   const config = account('m365', 'bob@contoso.com');
   const accountId = config.account_id;
   assert.equal(await signIn(config), null);
@@ -336,7 +339,7 @@ test('a change made while the provider gives no token waits, and is not lost', a
   ];
   for (const [number] of answers.entries()) await receive(microsoft, accountId, 'bob', `Star ${number}`);
   behaviour.insteadOfTokens = answers[0];
-  await sleep(8000);
+  await engine.pass(RENEWAL_MS);
   for (const [number, answer] of answers.entries()) {
     behaviour.insteadOfTokens = answer;
     const message_id = stored(accountId, 'message_id', `Star ${number}`);

@@ -119,7 +119,7 @@ test('a letter stays as it was confirmed until its time, leaves once after a cra
   const [first] = await jobs();
 
   // Another time for the same letter.
-  const sendAtMs = Date.now() + 4000;
+  const sendAtMs = Math.floor(hoursAhead(0.5));
   assert.equal(await schedule('later', sendAtMs), null);
   const about = { account_id: trial.accountId, draft_id: 'later', op_id: first!.op_id, subject: 'later' };
   const job = { ...about, recipients: ['bob@two.test'], state: 'scheduled', send_at_ms: sendAtMs, rfc822: '' };
@@ -134,7 +134,10 @@ test('a letter stays as it was confirmed until its time, leaves once after a cra
 
   await trial.engine.stop('SIGKILL');
   await trial.start(ways);
-  await trial.engine.afterRests('it is sent', () => outgoing.taken.length > 0);
+  await trial.look();
+  assert.deepEqual(outgoing.taken, []);
+  await trial.engine.pass(HOUR_MS / 2);
+  await until('it is sent', () => outgoing.taken.length > 0);
   await until('it is in its place', async () => (await trial.onServer('later'))['Sent'] === '\\Seen');
   await until('the list is empty', async () => (await jobs()).length === 0);
   assert.deepEqual([outgoing.taken, await trial.onServer('later')], [['later'], { Sent: '\\Seen' }]);

@@ -169,9 +169,11 @@ test('many letters take few questions, and a slow or busy interface holds up nei
 
   Object.assign(behaviour, { conduct: 'silent', which: /batch/, times: Infinity });
   const waiting = run(account, takeBackCategory(ids[0]!, RED));
-  const startMs = performance.now();
-  assert.equal(await run(account, setUnread(ids[0]!, false)), null);
-  assert.ok(performance.now() - startMs < 5000);
+  const isWaiting = () => providers.microsoft.settings.unanswered > 0;
+  await engine.afterRests(
+    'another change is made meanwhile',
+    async () => isWaiting() && (await run(account, setUnread(ids[0]!, false))) === null && isWaiting(),
+  );
   behaviour.conduct = 'well';
   assert.equal(await waiting, null);
   await engine.afterRests('it is taken back', () => categories()['<Many0@example.com>']!.length === 0);

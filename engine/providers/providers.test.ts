@@ -394,20 +394,16 @@ test('Microsoft: a change keeps what only Outlook can set, forwarding shows, and
 
 test('mail and settings renew their tokens one after another, so that no sign-in ends', async () => {
   const { microsoft } = providers;
-  microsoft.identity.behaviour.tokenSeconds = 3;
-  try {
-    const { account_id } = await connect('m365', 'bob@contoso.com', [SETTINGS.m365]);
-    await allow(account_id);
-    const endsAt = Date.now() + 10_000;
-    while (Date.now() < endsAt) {
-      const [rules, woken] = await Promise.all([
-        ask({ command: 'list_rules', account_id }),
-        ask({ command: 'wake_account', account_id }),
-      ]);
-      assert.deepEqual([rules, woken], [[], null]);
-    }
-  } finally {
-    microsoft.identity.behaviour.tokenSeconds = 3600;
+  const { account_id } = await connect('m365', 'bob@contoso.com', [SETTINGS.m365]);
+  await allow(account_id);
+  for (let round = 0; round < 5; round++) {
+    await engine.pass(57 * 60_000);
+    microsoft.endTokens();
+    const [rules, woken] = await Promise.all([
+      ask({ command: 'list_rules', account_id }),
+      ask({ command: 'wake_account', account_id }),
+    ]);
+    assert.deepEqual([rules, woken], [[], null]);
   }
 });
 

@@ -80,10 +80,8 @@ async function listen({ silentMs = 60_000 } = {}) {
     );
   const end = (account_id: string, reason: string) =>
     errorOf(handlers.stop_cloud_push({ command: 'stop_cloud_push', request_id: 1, account_id, reason }));
-  const tell = (event: 'reauthorization_required' | 'subscription_removed') =>
-    errorOf(
-      handlers.cloud_push_lifecycle({ command: 'cloud_push_lifecycle', request_id: 1, account_id: 'acc:a', event }),
-    );
+  const tell = (event: 'reauthorization_required' | 'subscription_removed', account_id = 'acc:a') =>
+    errorOf(handlers.cloud_push_lifecycle({ command: 'cloud_push_lifecycle', request_id: 1, account_id, event }));
   return { ...clock, family, looks, said, give, start, end, tell, move: (id: string) => move(id) };
 }
 
@@ -91,7 +89,7 @@ const notice = (accountId: string) =>
   `event: mailbox_changed\ndata: ${JSON.stringify({ account_id: `relay-${accountId}` })}\n\n`;
 
 test('a notice has its mailbox looked at, in whatever pieces it comes and whatever comes beside it', async () => {
-  const { give, start, looks, said, pass } = await listen();
+  const { give, start, tell, looks, said, pass } = await listen();
   assert.deepEqual(
     [start('acc:a'), give(BEARER), start('acc:a'), start('acc:b'), start('acc:c')],
     ['refused: nothing opens the push relay', null, null, null, 'unknown account'],
@@ -107,26 +105,34 @@ test('a notice has its mailbox looked at, in whatever pieces it comes and whatev
   await until('the mailbox is looked at', () => looks.length > 0);
 
   // A hundred more are one more look, after a rest.
-  stream!.write(notice('acc:a').repeat(100));
-  await new Promise((done) => setTimeout(done, 100));
+  tell('reauthorization_required', 'acc:b');
+  stream!.write(notice('acc:a').repeat(100) + notice('acc:b'));
+  await until('the last is heard', () => said.at(-1) === 'active: push active');
   assert.deepEqual(looks, ['acc:a']);
   pass(10_000);
   await until('it is looked at once more', () => looks.length > 1);
   pass(10_000);
   await new Promise((done) => setTimeout(done, 100));
   assert.deepEqual([looks, bearers], [['acc:a', 'acc:a'], [`Bearer ${BEARER}`]]);
-  assert.deepEqual(said, [...Array(2).fill('renewing: push renewing'), ...Array(2).fill('active: push active')]);
+  const [renewing, active] = ['renewing: push renewing', 'active: push active'];
+  assert.deepEqual(said, [renewing, renewing, active, active, renewing, active]);
 });
 
-test('a line that breaks or falls silent is taken up again, with pauses that grow', async () => {
-  const { give, start, said, pass, family } = await listen({ silentMs: 300 });
+test('a line that falls silent is given up', async () => {
+  const { give, start } = await listen({ silentMs: 300 });
+  give(BEARER);
+  start('acc:a');
+  await until('it is closed', () => streams[0]?.destroyed);
+});
+
+test('a line that breaks is taken up again, with pauses that grow', async () => {
+  const { give, start, said, pass, family } = await listen();
   const { listener } = site;
   give(BEARER);
   start('acc:a');
-  await until(
-    'a silent line is given up',
-    () => said.slice(-2).join() === 'active: push active,renewing: push renewing',
-  );
+  await until('the relay is heard', () => said.at(-1) === 'active: push active');
+  streams[0]!.destroy();
+  await until('the end is heard', () => said.at(-1) === 'renewing: push renewing');
 
   site.listener = (_, response) => {
     bearers.push('');

@@ -18,6 +18,8 @@ export interface Behaviour {
   isDeclined: boolean;
   /** Waits so long before each answer; with `Infinity` it takes connections and never answers. */
   delayMs: number;
+  /** What it is asked from now on it answers only once this has settled. */
+  silence: Promise<void> | undefined;
   /** Answers with an ID token for somebody else, under a signature that does not fit. */
   forgesIdTokens: boolean;
   /** What comes in place of every token, as from a proxy in between. */
@@ -32,6 +34,10 @@ export interface IdentityProvider {
   /** The sign-ins that can still renew their tokens. */
   grants(): Grant[];
   revokeAccess(address: string): void;
+  /** All access tokens that it gave out until now. */
+  endTokens(): void;
+  /** How many requests have no answer yet. */
+  waiting: number;
   /** When somebody last said yes in the browser, on the clock that all processes share. */
   saidYesAtMs: number;
   /** Each token that it gave out, for a search in places where none may be. */
@@ -129,6 +135,7 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     whoSignsIn: undefined,
     isDeclined: false,
     delayMs: 0,
+    silence: undefined,
     forgesIdTokens: false,
     insteadOfTokens: undefined,
     omitsEmail: false,
@@ -202,7 +209,9 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
     const chunks: Buffer[] = [];
     // Before the wait: what has arrived is carried out, whether somebody still waits for the answer or not.
     if (context.method === 'POST') for await (const chunk of context.req) chunks.push(chunk as Buffer);
-    await sleep(behaviour.delayMs);
+    identity.waiting++;
+    await Promise.all([sleep(behaviour.delayMs), behaviour.silence]);
+    identity.waiting--;
     if (context.path.startsWith('/consent/')) return consent(context);
     if (context.method !== 'POST') {
       await next();
@@ -275,10 +284,12 @@ export function createIdentityProvider(kind: Kind): IdentityProvider {
 
   const identity: IdentityProvider = {
     saidYesAtMs: 0,
+    waiting: 0,
     behaviour,
     client: kind.client,
     grants: store.grants,
     revokeAccess: store.revokeAccess,
+    endTokens: () => granted.clear(),
     secrets,
     cloudGrants: createCloudGrants({
       provider,

@@ -16,8 +16,10 @@ export interface MailDoorOptions {
 /** "user=" or "n,a=" in Base64: the beginning of what a client sends for XOAUTH2 or OAUTHBEARER. */
 const TOKEN_LOGIN = /(?:dXNlcj|bixhP)[0-9A-Za-z+/=]+/;
 
-export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onSaid }: MailDoorOptions): () => void {
+export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onSaid }: MailDoorOptions) {
   const open = new Set<Socket>();
+  /** For each connection that has signed in with a token. */
+  const endings = new Map<Socket, () => void>();
   server.on('connection', (raw) => {
     const client = tls ? new TLSSocket(raw, { isServer: true, ...tls }) : raw;
     const target = connect(port, '127.0.0.1');
@@ -26,6 +28,7 @@ export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onS
       clearTimeout(timer);
       for (const socket of [raw, client, target]) socket.destroy();
       open.delete(client);
+      endings.delete(client);
     };
     for (const socket of [raw, client, target]) socket.on('error', end).on('close', end);
     open.add(client);
@@ -36,10 +39,12 @@ export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onS
       const endsAtMs = await endOf(token);
       if (endsAtMs === undefined) return;
       clearTimeout(timer);
-      timer = setTimeout(() => {
+      const bidFarewell = () => {
         const last = onTokenEnd();
         if (last) client.end(last.farewell, end);
-      }, endsAtMs - Date.now());
+      };
+      timer = setTimeout(bidFarewell, endsAtMs - Date.now());
+      endings.set(client, bidFarewell);
     };
     client.on('data', (data: Buffer) => {
       const login = TOKEN_LOGIN.exec(data.toString('latin1'))?.[0] ?? '';
@@ -47,8 +52,11 @@ export function openMailDoor(server: Server, { port, tls, onTokenEnd, endOf, onS
       if (token) void watch(token);
     });
   });
-  return () => {
-    for (const socket of open) socket.destroy();
-    server.close();
+  return {
+    endTokens: () => [...endings.values()].forEach((bidFarewell) => bidFarewell()),
+    close() {
+      for (const socket of open) socket.destroy();
+      server.close();
+    },
   };
 }

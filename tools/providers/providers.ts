@@ -58,6 +58,8 @@ export interface MailProvider<Mail extends MailServer = MailServer> {
   shared: Record<string, string[]>;
   /** How many bytes the mail server has said so far. */
   saidBytes: number;
+  /** All that it gave out until now have ended, whatever it said then. */
+  endTokens(): void;
 }
 
 export interface Providers {
@@ -233,7 +235,11 @@ async function startMail<Mail extends MailServer>({
     return { active: true, mailboxes: `,${[holder.address, ...opened].join(',')},` };
   });
   const mail = await start({ folder, tokenCheckUrl: check.url });
-  const provider: MailProvider<Mail> = { identity, mail, cutsEndedTokens, shared, saidBytes: 0 };
+  const endTokens = () => {
+    identity.endTokens();
+    for (const door of mailDoors) door.endTokens();
+  };
+  const provider: MailProvider<Mail> = { identity, mail, cutsEndedTokens, shared, saidBytes: 0, endTokens };
   const { key, cert } = certificates;
   const farewell = '* BYE Session expired, please login again.\r\n';
   const ways = [
@@ -241,7 +247,7 @@ async function startMail<Mail extends MailServer>({
     { port: mail.smtpPort, tls: { key, cert } },
     { port: mail.smtpPort },
   ];
-  const closeDoors = ways.map((way, index) =>
+  const mailDoors = ways.map((way, index) =>
     openMailDoor(doors[index]!, {
       ...way,
       onTokenEnd: () => (provider.cutsEndedTokens && way.port === mail.imapPort ? { farewell } : undefined),
@@ -252,7 +258,7 @@ async function startMail<Mail extends MailServer>({
   return {
     provider,
     async close() {
-      for (const close of closeDoors) close();
+      for (const door of mailDoors) door.close();
       await mail.remove();
       check.close();
     },

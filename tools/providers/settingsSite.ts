@@ -74,6 +74,8 @@ export interface SettingsSite<Mailbox> {
   mailbox(address: string): Mailbox;
   /** Each request as "POST /v1.0/me/contacts 201", in the order of the answers. */
   answered: string[];
+  /** How many requests it is silent on, and whose asker still waits. */
+  unanswered: number;
   callback(request: IncomingMessage, response: ServerResponse): Promise<void>;
 }
 
@@ -162,14 +164,18 @@ export function createSettingsSite<Mailbox extends object>(
     return result;
   }
 
-  return {
+  const site: SettingsSite<Mailbox> = {
     behaviour,
     mailbox,
     answered,
+    unanswered: 0,
     async callback(request, response) {
       const asked = `${request.method} ${request.url!.replace(/\?.*/, '')}`;
       const conduct = conductFor(asked);
-      if (conduct === 'silent') return;
+      if (conduct === 'silent') {
+        site.unanswered++;
+        return void response.on('close', () => site.unanswered--);
+      }
       await sleep(behaviour.delayMs);
       const { status, body, headers } = await answer(request, conduct);
       answered.push(`${asked} ${status}`);
@@ -179,6 +185,7 @@ export function createSettingsSite<Mailbox extends object>(
       response.end(isPage || body === undefined ? body : JSON.stringify(body));
     },
   };
+  return site;
 }
 
 /** The first field of `value` that an interface does not have. */
