@@ -425,8 +425,13 @@ test('what was done without a connection undoes nothing that was done on the pho
   await untilListed('Binned', 'Sorted', 'Starred', 'Unseen');
   await toInbox();
   await server.stop();
+  // From then on the engine knows it.
+  await application.evaluate(`tavren.accounts.syncNow(${quoted(accountIdForEmail(emailOf(FIRST)))})`);
   await application.press('#', 'e', 's', 'j', 'e');
   await untilListed('Starred');
+  // The list shows it before the engine has heard of it.
+  const inbox = quoted({ accountId: accountIdForEmail(emailOf(FIRST)), folder: 'inbox', limit: 10, offset: 0 });
+  await application.until(`tavren.live.listThreads(${inbox}).then((threads) => threads.length === 1)`);
   const engine = enginePid(userData)!;
   process.kill(engine, 'SIGSTOP');
   try {

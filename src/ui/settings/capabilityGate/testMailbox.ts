@@ -23,7 +23,7 @@ export function installTestMailbox(
   }: { account?: Partial<AccountRow>; answers?: Parameters<typeof installTestBridge>[0] } = {},
 ) {
   const asked: Omit<MailboxSettingsCommand, 'request_id' | 'account_id'>[] = [];
-  installTestBridge({
+  const { push } = installTestBridge({
     [IPC.accountsList]: () => ({
       accounts: [{ account_id: 'acc:ada@x.example', email: 'ada@x.example', display_name: 'Ada', ...account }],
     }),
@@ -39,6 +39,7 @@ export function installTestMailbox(
   });
   return {
     asked,
+    push,
     /** Without the looks that change nothing. */
     writes: () => asked.filter(({ command }) => !/^(?:list|get)_/.test(command)),
   };

@@ -87,6 +87,16 @@ test('without a permission there is one button, and no rule', async () => {
   );
 });
 
+test('whoever opens the rules before the engine has the mailbox sees them once it does', async () => {
+  let answer: object = refused('unknown or inactive account: acc:ada@x.example');
+  const { push } = await open({ list_rules: () => answer });
+  assert.ok(isShown(/isn’t connected right now/));
+  answer = { event: 'rules', rules: [] };
+  const status = { event: 'sync_status', account_id: 'acc:ada@x.example', state: { state: 'connecting' } };
+  await act(async () => push(IPC.engineEvent, status));
+  assert.ok(isShown('No rules on this mailbox yet'));
+});
+
 test('rules of the engine stay in sight when the mailbox later signs in with its provider', async () => {
   const rule = { id: 4, name: 'Crew', enabled: true, position: 0, conditions: FROM_ADA, actions: { star: true } };
   await open({ list_rules: { event: 'rules', rules: [] }, list_local_rules: { event: 'local_rules', rules: [rule] } });
