@@ -487,12 +487,10 @@ test('a wide window shows the mail beside the letter that is written, and the li
 
   // One that was not open yet doesn't wait for a pause of whoever answers it.
   await application.press('j', 'r');
-  const isShown = () => application.evaluate<boolean>(`document.querySelector('article') !== null`);
-  for (let words = 0; !(await isShown()); words++) {
-    assert.ok(words < 50, 'the mail is not there to be read');
+  await until('the mail is there to be read', async () => {
     await application.press('y');
-    await sleep(100);
-  }
+    return application.evaluate<boolean>(`document.querySelector('article') !== null`);
+  });
   await application.press('Escape');
   await untilInList();
 });

@@ -26,7 +26,6 @@ const untilListed = (...subjects: string[]) =>
     `((wanted, rows) => rows.length === wanted.length &&
       wanted.every((subject) => rows.some((row) => row.querySelector('.thread-subject > span').innerText === subject))
     )(${quoted(subjects)}, [...${LIST}?.querySelectorAll('[role=option]') ?? []])`,
-    { withinMs: 30_000 },
   );
 
 let minutes = 0;
@@ -132,7 +131,7 @@ async function link(address: string, receiveAll: () => Promise<void>): Promise<v
   await until(`${address} is linked`, () => mailboxOf(address));
   await application.goTo('Done');
   await application.press('Enter');
-  await application.untilShown(address, { withinMs: 20_000 });
+  await application.untilShown(address);
   // The mailbox may be listed while the dialog still reads the list, and that would take the next click.
   await application.until(`!document.querySelector('[role=dialog]')`);
 }
@@ -355,12 +354,12 @@ test('who may only read a mailbox gives the permission to send in the browser, a
 
 test('a grant that was taken back at Google is given again in the browser, and mail comes again', async () => {
   const { cloud, google } = providers;
-  google.identity.behaviour.tokenSeconds = 8;
   await receive('jana@gmail.com', 'Ferry');
   await cloud.mailboxes.link(ANN, 'google', 'jana@gmail.com');
   await signIn(true);
   await untilHere('jana@gmail.com');
   google.identity.revokeAccess('jana@gmail.com');
+  google.endTokens();
   await application.untilShown('New mail for jana@gmail.com waits until you sign in again.');
   google.identity.behaviour.whoSignsIn = 'jana@gmail.com';
   await application.act({ do: 'click', selector: '[aria-label="Sign in again for jana@gmail.com"]' });
@@ -497,7 +496,7 @@ test('a session that ended by itself makes no day look free, and a letter that w
   await application.evaluate('tavren.auth.logout(true)');
   await application.untilShown('Message from a Tavren mailbox');
   // What a screen reader is told stays a few seconds.
-  await application.until(`!/Ferry|two\\.example/.test(document.body.innerText)`, { withinMs: 10_000 });
+  await application.until(`!/Ferry|two\\.example/.test(document.body.innerText)`);
   await signIn(true);
   await application.untilShown(`Re: Ferry ${address}`);
   cloud.faults['POST /api/v1/messages'] = 'none';

@@ -414,7 +414,7 @@ test('who wants no motion can close a menu of the letter as often as they open i
     await application.until(`document.activeElement.innerText === 'No saved templates'`);
     await application.press('Escape');
     await application.untilFocusOn('Insert template');
-    await application.until(`!document.querySelector('[role=menu]')`, { withinMs: 5000 });
+    await application.until(`!document.querySelector('[role=menu]')`);
   }
   await application.evaluate(`tavren.settings.appearance.setMotionPreference('system')`);
   await discard();

@@ -104,14 +104,15 @@ test('code runs beside the page, never within it, and one without end is ended t
   await application.evaluate('globalThis.own = 1');
   assert.equal((await run('[typeof own, typeof tavren].join()'))['result'], 'undefined,undefined');
   assert.equal((await run('for (;;);'))['detail'], 'eval_timeout');
-  await application.until('1 + 1', { withinMs: 5000 });
+  await application.until('1 + 1');
 
   // One that only waits must not end what the page itself does at that moment.
   await application.evaluate(`globalThis.turns = 0;
-    (function turn() { turns++; for (const end = performance.now() + 8; performance.now() < end; ); if (turns < 600) setTimeout(turn, 4); })()`);
+    (function turn() { turns++; for (const end = performance.now() + 8; performance.now() < end; ); if (turns > 0) setTimeout(turn, 4); })()`);
   assert.equal((await run('new Promise(() => {})'))['detail'], 'eval_timeout');
   const turns = await application.evaluate<number>('turns');
-  await application.until(`turns > ${turns + 5}`, { withinMs: 5000 });
+  await application.until(`turns > ${turns + 5}`);
+  await application.evaluate('turns = -Infinity');
 });
 
 test('mail is archived only after a yes in the program’s own window, and the same is not asked twice', async () => {

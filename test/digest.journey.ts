@@ -11,7 +11,7 @@ beforeAll(async () => {
   await scene.connectMailbox();
   await scene.receive('Crane', 'Who meets the inspector?');
   await scene.application.untilShown('Crane');
-}, 120_000);
+});
 afterAll(() => scene?.close());
 
 const openDigest = () => scene.application.press('Control+1');
@@ -73,7 +73,7 @@ test('an action of the brief is previewed, booked after one yes and undone, all 
     cloud.capabilities.records.map(({ isUndone }) => isUndone),
     [true],
   );
-}, 120_000);
+});
 
 test('a window begins with the Digest that the last one was left with, and asks for one brief', async () => {
   const { cloud, claude } = scene;
@@ -106,4 +106,4 @@ test('a window begins with the Digest that the last one was left with, and asks 
   assert.equal(await scene.application.evaluate(`document.querySelector('.digest')`), null);
   await openDigest();
   await scene.application.untilShown('Connect Tavren to enable AI');
-}, 120_000);
+});

@@ -168,5 +168,5 @@ test('what only Google can find is found there, with operators', async () => {
   await application.press('/');
   await application.type('subject:rudder -is:starred anchorage');
   const rows = `[...document.querySelectorAll('[role=option]')]`;
-  await application.until(`${rows}.length === 1 && ${rows}[0].innerText.includes('Rudder')`, { withinMs: 20_000 });
+  await application.until(`${rows}.length === 1 && ${rows}[0].innerText.includes('Rudder')`);
 });

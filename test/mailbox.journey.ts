@@ -686,7 +686,7 @@ test('the words of an answer act on no mail, whatever has become of the list', a
     const before = await places();
     for (const key of 'rsee you then') await application.press(key === ' ' ? 'Space' : key);
     const body = `document.querySelector('.letter-sheet:not([hidden]) [aria-label="Message body"]')`;
-    await application.until(`/see you then/.test(${body}?.value ?? ${body}?.innerText)`, { withinMs: 15_000 });
+    await application.until(`/see you then/.test(${body}?.value ?? ${body}?.innerText)`);
     await application.until(`document.querySelector('article')?.ariaLabel === ${quoted(`Conversation: ${subject}`)}`);
     assert.deepEqual(await places(), before);
     await application.press('Escape');

@@ -359,6 +359,8 @@ test('a scheduled letter outlives the program, and leaves at its time', async ()
     `[...document.querySelectorAll('.outbox-list > li')].find((row) => row.innerText.includes('Never')).querySelectorAll('button')[1].click()`,
   );
   await application.until(`document.querySelectorAll('.outbox-list > li').length === 1`);
+  // Its time is a whole minute, which must not come before the letter is on the schedule.
+  await until('the next minute is not near', () => new Date().getSeconds() < 30);
   await choose('Change time');
   await application.untilFocusOn('New send time for Tide');
   await application.evaluate(`(() => {

@@ -21,7 +21,7 @@ beforeAll(async () => {
   await scene.application.quit();
   await scene.open();
   claude.asked.length = 0;
-}, 120_000);
+});
 afterAll(() => scene?.close());
 
 const pointAt = (selector: string) => scene.application.act({ do: 'pointAt', selector });

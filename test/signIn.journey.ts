@@ -166,7 +166,6 @@ async function readAndAnswer(mailbox: Mailbox): Promise<void> {
   await application.until(
     `[...document.querySelectorAll('[role=menuitemradio]')].some((item) =>
       item.innerText.includes('${addressOf(mailbox)}') && (item.click(), true))`,
-    { withinMs: 10_000 },
   );
   await application.untilShown(subject);
   await application.evaluate(`document.querySelector('[role=listbox]').focus()`);

@@ -28,7 +28,7 @@ beforeAll(async () => {
   await scene.receive('Full', `<p>Dear user,</p><p>${ORDER}</p>`, 'Mail Team <team@bad.example>', 'text/html');
   await scene.signIn();
   scene.cloud.capabilities.says['thread/summarise'] = { summary: 'It leaves at noon.', confidence: 'high' };
-}, 120_000);
+});
 
 afterAll(() => scene.close());
 

@@ -77,10 +77,10 @@ test('what was spoken opens as a draft in the user’s tone, and leaves only thr
 
   await application.press('Ctrl+J');
   await application.untilShown('Hold to talk');
-  // A busy machine opens the microphone late.
-  const held = application.act({ do: 'hold', selector: BUTTON, forMs: 4000 });
-  await application.untilShown('Listening…', { withinMs: 10_000 });
-  await held;
+  // A busy machine opens the microphone late, and what is said before is not heard.
+  const hasSpoken = `(globalThis.heardSinceMs ??= document.body.innerText.includes('Listening…')
+    ? performance.now() : undefined) < performance.now() - 2500`;
+  await application.act({ do: 'hold', selector: BUTTON, until: hasSpoken });
   await application.untilShown('Nothing sends from here.');
   // The browser itself reads what was sent, and hears somebody speak.
   const loudness = await application.evaluate<number>(`(async () => {

@@ -25,7 +25,7 @@ beforeAll(async () => {
     const note = (changes) => changes.forEach(({ addedNodes }) => heard.push(...[...addedNodes].map((one) => one.textContent)));
     new MutationObserver(note).observe(document.querySelector('[role=status]'), { childList: true });
   }`);
-}, 120_000);
+});
 
 afterAll(async () => {
   await application?.quit();
@@ -75,7 +75,7 @@ test('who can’t see the window looks for a mail, answers it, hears who gets it
   await application.press('Enter');
   await application.untilFocusOn('Message body');
   await application.press('Escape');
-}, 60_000);
+});
 
 test('no screen of the mail keeps out who can’t see it', async () => {
   const screens: [name: string, keys: string[], isThere: string][] = [
@@ -93,11 +93,11 @@ test('no screen of the mail keeps out who can’t see it', async () => {
     await application.until(`document.documentElement.dataset.theme === '${theme}'`);
     for (const [name, keys, isThere] of screens) {
       await application.press(...keys);
-      await application.until(`document.querySelector(${JSON.stringify(isThere)}) !== null`, { withinMs: 10_000 });
+      await application.until(`document.querySelector(${JSON.stringify(isThere)}) !== null`);
       const found = await accessibilityFaults(application);
       if (found.length > 0) faults[`${name}, ${theme}`] = found;
     }
     await application.press('Escape', 'Escape');
   }
   assert.deepEqual(faults, {});
-}, 60_000);
+});

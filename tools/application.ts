@@ -29,7 +29,8 @@ export type ApplicationAction =
   | { do: 'click'; selector: string }
   | { do: 'pointAt'; selector: string }
   | { do: 'clickTwice'; selector: string; pauseMs: number }
-  | { do: 'hold'; selector: string; forMs: number }
+  /** Until the page's answer to the expression is truthy. */
+  | { do: 'hold'; selector: string; until: string }
   | { do: 'type'; text: string }
   | { do: 'press'; keys: string }
   | { do: 'drag'; from: string; to: string }

@@ -58,18 +58,17 @@ const dialog = () => {
   return last;
 };
 
-/** Like a user, who turns to the window below only once the dialog is gone. Not every button ends one. */
+const isOpen = (asked: ShownDialog | undefined) =>
+  Promise.resolve(asked?.text()).then(
+    (text) => text !== undefined,
+    () => false,
+  );
+
+/** Like a user, who turns to the window below only once the dialog is gone. */
 async function answerDialog(button: string): Promise<void> {
   const asked = dialog();
   await asked.click(button);
-  let isOpen = true;
-  for (let tries = 0; isOpen && tries < 20; tries++) {
-    await sleep(20);
-    isOpen = await asked.text().then(
-      () => true,
-      () => false,
-    );
-  }
+  while (await isOpen(asked)) await sleep(20);
 }
 
 const BY_MOUSE = new Set<ApplicationAction['do']>(['click', 'clickTwice', 'hold', 'drag', 'dropFiles']);
@@ -77,7 +76,7 @@ const BY_MOUSE = new Set<ApplicationAction['do']>(['click', 'clickTwice', 'hold'
 /** For half a second after a dialog was clicked away the window takes no click, and no hand is back at the mouse before. */
 async function untilUncovered(): Promise<void> {
   const isCovered = () => window().contents.runScript(`document.querySelector('tavren-shield') !== null`);
-  for (let tries = 0; tries < 40 && (await isCovered()); tries++) await sleep(20);
+  while ((await isCovered()) && !(await isOpen(dialogs.at(-1)))) await sleep(20);
 }
 
 async function carryOut(action: ApplicationAction): Promise<unknown> {
@@ -94,7 +93,9 @@ async function carryOut(action: ApplicationAction): Promise<unknown> {
     case 'clickTwice':
       return driver().clickTwice(action.selector, action.pauseMs);
     case 'hold':
-      return driver().hold(action.selector, action.forMs);
+      return driver().hold(action.selector, async () => {
+        while (!(await window().contents.runScript(action.until))) await sleep(25);
+      });
     case 'type':
       return driver().type(action.text);
     case 'press':

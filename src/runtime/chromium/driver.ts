@@ -11,8 +11,8 @@ export interface WindowDriver {
   pointAt(selector: string): Promise<void>;
   /** At one place, whatever the first click changes there. */
   clickTwice(selector: string, pauseMs: number): Promise<void>;
-  /** Holds the mouse down on it for so long, and slips a little like any hand. */
-  hold(selector: string, forMs: number): Promise<void>;
+  /** Holds the mouse down on it until `end` has settled, and slips a little like any hand. */
+  hold(selector: string, end: () => Promise<void>): Promise<void>;
   /** Writes into whatever has the focus. */
   type(text: string): Promise<void>;
   /** A key with its modifiers, for example "Enter" or "Ctrl+Shift+U". */
@@ -101,7 +101,7 @@ export async function pressKeys(session: Session, keys: string, platform: NodeJS
 
 export async function clickAt(
   session: Session,
-  at: { x: number; y: number },
+  at: { x: number; y: number; timestamp?: number },
   button: 'left' | 'right' = 'left',
   clickCount = 1,
 ) {
@@ -151,20 +151,22 @@ export function createDriver(session: Session, platform: NodeJS.Platform): Windo
     },
     async clickTwice(selector, pauseMs) {
       const place = await middleOf(selector);
-      await clickAt(session, place);
+      // As the hand makes it, however long a busy browser takes for the first one.
+      const timestamp = Date.now() / 1000;
+      await clickAt(session, { ...place, timestamp });
       await sleep(pauseMs);
-      await clickAt(session, place, 'left', 2);
+      await clickAt(session, { ...place, timestamp: timestamp + pauseMs / 1000 }, 'left', 2);
     },
-    async hold(selector, forMs) {
+    async hold(selector, end) {
       const place = await middleOf(selector);
       const held = { button: 'left', buttons: 1, clickCount: 1 };
       await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
       await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place, ...held });
-      await sleep(forMs / 2);
-      const end = { ...place, y: place.y - 40 };
-      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...end, ...held });
-      await sleep(forMs / 2);
-      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...end, button: 'left', clickCount: 1 });
+      const beside = { ...place, y: place.y - 40 };
+      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...beside, ...held });
+      await end();
+      const release = { type: 'mouseReleased', ...beside, button: 'left', clickCount: 1 };
+      await session.send('Input.dispatchMouseEvent', release);
     },
     async type(text) {
       await session.send('Input.insertText', { text });
