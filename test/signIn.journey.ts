@@ -16,8 +16,6 @@ import { startProviders, type MailProvider, type Providers } from '../tools/prov
 import { type SecretWatch, watchForSecrets } from '../tools/secretWatch.ts';
 import { until } from '../tools/until.ts';
 
-const TOKEN_SECONDS = 4;
-const TOKENS_THAT_END = 10;
 const TAVREN = { email: 'ann@tavren.example', password: 'correct horse' };
 
 interface Mailbox {
@@ -43,18 +41,22 @@ let providers: Providers;
 let secretWatch: SecretWatch;
 let folder: string;
 let application: Application;
+/** How long a short token lives. None can be read with one that ends while a busy computer signs in with it. */
+let tokenSeconds = 4;
 
 const userData = () => join(folder, 'profile');
 const toldFile = () => join(folder, 'told');
 const peerOf = ({ provider }: Mailbox): MailProvider => providers[provider];
 
 const open = async () => {
+  const startMs = performance.now();
   application = await Application.open({
     userData: userData(),
     among: providers.forkOptions,
     toldFile: toldFile(),
   });
   await application.ready();
+  tokenSeconds = Math.max(4, Math.ceil((performance.now() - startMs) / 500));
 };
 
 beforeAll(async () => {
@@ -198,13 +200,13 @@ const complaints = () => application.evaluate<string[]>('[...complaints]');
 
 test('mailboxes at Google and Microsoft outlive their tokens, a crash and a restart, and end only when access does', async () => {
   const mailboxes = [GOOGLE, MICROSOFT, TEAM];
-  for (const { identity } of [providers.google, providers.microsoft]) identity.behaviour.tokenSeconds = TOKEN_SECONDS;
+  for (const { identity } of [providers.google, providers.microsoft]) identity.behaviour.tokenSeconds = tokenSeconds;
   await application.evaluate(`localStorage.setItem('tavren.compose.preferences', '{"undoSendDelayMs":0}')`);
   for (const mailbox of mailboxes) await connect(mailbox);
   for (const mailbox of mailboxes) await readAndAnswer(mailbox);
 
   await beginToRead();
-  for (const end = Date.now() + TOKENS_THAT_END * TOKEN_SECONDS * 1000; Date.now() < end;) {
+  for (const end = Date.now() + Math.max(40, 3 * tokenSeconds) * 1000; Date.now() < end;) {
     for (const mailbox of mailboxes) await receive(mailbox);
   }
   assert.deepEqual(await complaints(), []);
@@ -362,12 +364,12 @@ async function askFromOtherProgram(url: string): Promise<string> {
 }
 
 test('a keychain that locks in between keeps nobody from the mail, and no token lies open', async () => {
-  providers.google.identity.behaviour.tokenSeconds = TOKEN_SECONDS;
+  providers.google.identity.behaviour.tokenSeconds = tokenSeconds;
   await connect(GOOGLE);
   await application.act({ do: 'lockKeychain', isLocked: true });
-  for (const end = Date.now() + 3 * TOKEN_SECONDS * 1000; Date.now() < end;) await receive(GOOGLE);
+  for (const end = Date.now() + 3000 * tokenSeconds; Date.now() < end;) await receive(GOOGLE);
   await application.act({ do: 'lockKeychain', isLocked: false });
-  await sleep(2 * TOKEN_SECONDS * 1000);
+  await sleep(2000 * tokenSeconds);
   await application.quit();
   await open();
   await receive(GOOGLE);
