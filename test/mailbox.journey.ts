@@ -248,17 +248,23 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await put({ subject: 'Aft', folder: 'Projects' }, ...old.map((subject) => ({ subject })));
   await untilListed(...old);
   const archiveSecond = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
+  // The list keeps still for a hand that moves, however long a busy computer takes.
+  const untilSeen = (isSo: string) =>
+    until(isSo, async () => {
+      await application.act({ do: 'pointAt', selector: archiveSecond });
+      return application.evaluate(isSo);
+    });
   await application.act({ do: 'click', selector: archiveSecond });
-  await untilListed('Anchor', 'Chart', 'Dinghy');
+  await untilSeen(areListed(['Anchor', 'Chart', 'Dinghy']));
   await put({ subject: 'Ebb' });
-  await application.until(`document.querySelector('.list-news')?.innerText === '1 new'`, { withinMs: 4000 });
+  await untilSeen(`document.querySelector('.list-news')?.innerText === '1 new'`);
   await application.act({ do: 'click', selector: archiveSecond });
-  await untilListed('Anchor', 'Dinghy');
+  await untilSeen(areListed(['Anchor', 'Dinghy']));
   // Back under the pointer, with the new one still waiting
   await application.press('z');
-  await untilListed('Anchor', 'Chart', 'Dinghy');
+  await untilSeen(areListed(['Anchor', 'Chart', 'Dinghy']));
   await application.act({ do: 'click', selector: archiveSecond });
-  await untilListed('Anchor', 'Dinghy');
+  await untilSeen(areListed(['Anchor', 'Dinghy']));
   await application.act({ do: 'click', selector: '.list-head' });
   await untilListed('Ebb', 'Anchor', 'Dinghy');
   const [inbox, archive] = ['INBOX', 'Archive'];

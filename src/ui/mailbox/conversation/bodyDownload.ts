@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { EnsureThreadBodiesResult } from '../../../../bridge/reader.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
+import { useOnceConnected } from '../../connection/onceConnected.ts';
 import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 
 export type BodyFetchFailure = Extract<EnsureThreadBodiesResult, { ok: false }>['reason'];
@@ -179,11 +180,7 @@ export function useThreadBodyDownload(
   const state = shownState({ isMissing, isAvailable, status: status?.key === key ? status.state : undefined });
   const retry = useCallback(() => setAttempt((number) => number + 1), []);
   const isOffline = state.kind === 'failed' && state.reason === 'offline';
-  useEffect(() => {
-    if (!isOffline) return undefined;
-    window.addEventListener('online', retry);
-    return () => window.removeEventListener('online', retry);
-  }, [isOffline, retry]);
+  useOnceConnected(messages[0]?.accountId, isOffline ? state : undefined, retry);
   return { messages, state, retry };
 }
 

@@ -356,12 +356,14 @@ const downloads: [name: string, answer: object, text: string | RegExp, stored?: 
 for (const [name, answer, text, stored = 'Here at last'] of downloads) {
   test(`a body that ${name} says so, beside one that is there`, async () => {
     const asked: string[] = [];
+    let tell = (_event: object) => {};
     (globalThis as { __tavrenFake?: unknown }).__tavrenFake = {
       getAppearanceSync: () => undefined,
       onAppearanceChanged: () => () => {},
       live: {
         ensureThreadBodies: async (threadId: string) => (asked.push(threadId), answer),
         getThreadMessages: async () => [model('b', stored)],
+        onEngineEvent: (listener: typeof tell) => ((tell = listener), () => {}),
       },
     };
     const thread = [message('a', { read: false }), message('b', { bodyText: null })];
@@ -373,7 +375,9 @@ for (const [name, answer, text, stored = 'Here at last'] of downloads) {
     if (!('reason' in answer) || answer.reason !== 'offline') return;
     // What listens for it does so after the words are shown.
     await act(async () => {});
-    act(() => void window.dispatchEvent(new Event('online')));
+    // The network may have been there all the time, and only the mail server was not.
+    const { accountId } = thread[0]!;
+    act(() => tell({ event: 'sync_status', account_id: accountId, state: { state: 'syncing' } }));
     await waitFor(() => assert.equal(asked.length, 2));
   });
 }

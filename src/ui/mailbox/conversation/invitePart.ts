@@ -3,6 +3,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { isOwnSender } from '../../../data/render/quoteFold.ts';
 import { failureKind } from '../../../engine/failures.ts';
 import { extractIcsText, INVITE_PART_MAX_BYTES, isCalendarFile } from '../../../pim/inviteText.ts';
+import { useOnceConnected } from '../../connection/onceConnected.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 
@@ -52,11 +53,7 @@ export function useInvitation(
 
   const state = fetched?.key === key ? fetched?.state : undefined;
   const isOffline = state?.kind === 'failed' && state.reason === 'offline';
-  useEffect(() => {
-    if (!isOffline) return undefined;
-    window.addEventListener('online', retry);
-    return () => window.removeEventListener('online', retry);
-  }, [isOffline, retry]);
+  useOnceConnected(message.accountId, isOffline ? state : undefined, retry);
 
   if (isFetched) return { state: state ?? { kind: 'coming' }, retry };
   return { state: inBody || part ? { kind: 'here', ics: inBody } : { kind: 'none' }, retry };

@@ -1,7 +1,7 @@
 /** What the chosen mailbox's provider allows, found out anew whenever another mailbox is chosen. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { getBridge } from '../../bridge/bridge.ts';
+import { useOnceConnected } from '../../connection/onceConnected.ts';
 import { probeCapability, type GateState } from './capability.ts';
 
 export function useMailboxCapability(accountId: AccountId): { state: GateState; refresh(): Promise<void> } {
@@ -17,16 +17,9 @@ export function useMailboxCapability(accountId: AccountId): { state: GateState; 
 
   useEffect(() => void refresh(), [refresh]);
 
-  // Just after a start the engine may not have taken the mailbox over yet. It tells of each that it has.
-  useEffect(() => {
-    if (known?.state.kind !== 'account_offline' && known?.state.kind !== 'no_engine') return;
-    const stop = getBridge().live.onEngineEvent((event) => {
-      if (event.event !== 'sync_status' || event.account_id !== accountId) return;
-      stop();
-      void refresh();
-    });
-    return stop;
-  }, [known, accountId, refresh]);
-
-  return { state: known?.accountId === accountId ? known.state : { kind: 'probing' }, refresh };
+  const state: GateState = known?.accountId === accountId ? known.state : { kind: 'probing' };
+  // Just after a start the engine may not have taken the mailbox over yet.
+  const isAway = state.kind === 'account_offline' || state.kind === 'no_engine';
+  useOnceConnected(accountId, isAway ? state : undefined, refresh);
+  return { state, refresh };
 }

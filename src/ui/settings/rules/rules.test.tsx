@@ -92,7 +92,7 @@ test('whoever opens the rules before the engine has the mailbox sees them once i
   const { push } = await open({ list_rules: () => answer });
   assert.ok(isShown(/isn’t connected right now/));
   answer = { event: 'rules', rules: [] };
-  const status = { event: 'sync_status', account_id: 'acc:ada@x.example', state: { state: 'connecting' } };
+  const status = { event: 'sync_status', account_id: 'acc:ada@x.example', state: { state: 'syncing' } };
   await act(async () => push(IPC.engineEvent, status));
   assert.ok(isShown('No rules on this mailbox yet'));
 });
