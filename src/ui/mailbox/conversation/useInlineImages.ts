@@ -1,6 +1,7 @@
 /** A letter's own pictures are fetched once it is shown, and let go with its conversation. */
 import { useCallback, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
+import { useOnceConnected } from '../../connection/onceConnected.ts';
 import { createRecentPictures } from '../../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { stayIn } from '../../place.ts';
@@ -21,6 +22,9 @@ export function useInlineImages(threadId: string | undefined) {
   useLayoutEffect(() => {
     latest.current = pictures;
   });
+  const retry = useCallback(() => void pictures.retry(stayIn(() => latest.current)), [pictures]);
+  const away = [...known.values()].find((picture) => picture.state === 'failed' && picture.isOffline);
+  useOnceConnected(away?.state === 'failed' ? away.part.accountId : undefined, away, retry);
   return {
     loadFor: useCallback(
       (_messageId: string, _html: string, message: ReaderMessageVM) =>
@@ -30,7 +34,7 @@ export function useInlineImages(threadId: string | undefined) {
         ),
       [pictures],
     ),
-    retry: () => void pictures.retry(stayIn(() => latest.current)),
+    retry,
     resolve: useCallback(
       (contentId: string, message: ReaderMessageVM) => pictures.resolve(known, contentId, message),
       [pictures, known],

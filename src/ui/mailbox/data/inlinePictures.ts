@@ -1,6 +1,7 @@
 /** Gets the pictures that came inside the letters of a conversation, from the mail engine. */
 import type { AttachmentContentRequest, AttachmentContentResult } from '../../../../bridge/attachments.ts';
 import { safeCidDataUri } from '../../../data/render/messageRenderer.ts';
+import { failureKind } from '../../../engine/failures.ts';
 import { createStore } from '../../createStore.ts';
 import { bareContentId, isReferenced, referencedContentIds } from '../../../shared/contentIds.ts';
 import type { CidState } from '../../message/inlineImages.ts';
@@ -13,7 +14,7 @@ const LARGEST_BYTES = 10 * 1024 * 1024;
 type Picture =
   | { state: 'loading' }
   | { state: 'ready'; dataUri: string }
-  | { state: 'failed'; part: AttachmentContentRequest };
+  | { state: 'failed'; part: AttachmentContentRequest; isOffline: boolean };
 type Pictures = ReadonlyMap<string, Picture>;
 
 const always = () => true;
@@ -33,10 +34,11 @@ export function createInlinePictures(
     put(Array.from(parts.keys(), (key) => [key, { state: 'loading' }]));
     for (const [key, part] of parts) {
       if (!isWanted()) return;
-      const answer = await fetchContent(part).catch(() => ({ ok: false }) as const);
+      const answer = await fetchContent(part).catch(() => ({ ok: false, reason: '' }) as const);
       const dataUri = answer.ok ? safeCidDataUri(part.mime ?? '', answer.contentBase64) : null;
       if (dataUri) recent.put(key, dataUri);
-      put([[key, dataUri ? { state: 'ready', dataUri } : { state: 'failed', part }]]);
+      const isOffline = !answer.ok && failureKind(answer.reason) === 'offline';
+      put([[key, dataUri ? { state: 'ready', dataUri } : { state: 'failed', part, isOffline }]]);
     }
   }
 
