@@ -9,6 +9,8 @@ import { connect, createServer, type AddressInfo } from 'node:net';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SMTPServer, type SMTPServerOptions } from 'smtp-server';
+import { runningPrograms } from './processes.ts';
+import { until } from './until.ts';
 
 export interface SentMail {
   from: string;
@@ -147,12 +149,24 @@ function isFree(port: number): Promise<boolean> {
   });
 }
 
+function end(pid: number): void {
+  try {
+    process.kill(pid, 'SIGTERM');
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** With what it has started: a mail server's open connections would outlive it by minutes. */
 export async function endProgram(program: ChildProcess | undefined): Promise<void> {
   // One that a signal has ended has no exit code.
   if (!program || program.exitCode !== null || program.signalCode !== null) return;
+  const started = [...runningPrograms()].flatMap(([pid, parent]) => (parent === program.pid ? [pid] : []));
   const ended = new Promise((done) => program.once('exit', done));
   program.kill('SIGTERM');
   await ended;
+  for (const pid of started) end(pid);
+  await until('all that it has started has ended', () => !started.some((pid) => runningPrograms().has(pid)));
 }
 
 export async function waitForPort(port: number, log: string): Promise<void> {

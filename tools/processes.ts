@@ -13,3 +13,11 @@ export function enginePid(userData: string): number | undefined {
   const [engine] = linesWith(`--db ${userData}`);
   return engine === undefined ? undefined : Number.parseInt(engine, 10);
 }
+
+/** Each pid with that of its parent. One that has ended may still be listed as long as nobody asks for its outcome. */
+export function runningPrograms(): Map<number, number> {
+  const lines = execFileSync('ps', ['-eo', 'stat=,pid=,ppid='], { encoding: 'utf8' }).matchAll(
+    /^(?!Z)\S+ +(\d+) +(\d+)$/gm,
+  );
+  return new Map(Array.from(lines, ([, pid, parent]) => [Number(pid), Number(parent)]));
+}
