@@ -1,6 +1,6 @@
 /** What can be put on mail as a label, and Microsoft's categories and Focused Inbox. */
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, test } from 'vitest';
@@ -147,10 +147,9 @@ test('what another program changes at the same moment is kept, and what the prov
   assert.match(String(await run(account, addLabel(id, RED))), /reported success, but it did not keep/);
   behaviour.conduct = 'well';
   const [, other] = (await receive('Gone', 2)) as [string, string];
-  await providers.microsoft.mail.stop();
-  rmSync(join(providers.microsoft.mail.folder, 'mail', 'bob', 'new'), { recursive: true });
-  rmSync(join(providers.microsoft.mail.folder, 'mail', 'bob', 'cur'), { recursive: true });
-  await providers.microsoft.mail.start();
+  for (const place of ['new', 'cur'].map((name) => join(providers.microsoft.mail.folder, 'mail', 'bob', name))) {
+    for (const file of readdirSync(place)) rmSync(join(place, file));
+  }
   assert.match(String(await run(account, addLabel(other, RED))), /not_found: /);
 });
 

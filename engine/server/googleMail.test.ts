@@ -131,6 +131,8 @@ test('labels, Important and tabs come with the mail, each message is fetched onc
   const plain = 'plain: inbox,Bills,CATEGORY_SOCIAL,IMPORTANT';
   await untilListed('archived: archive', 'old: trash', plain, 'sale: Work,archive');
 
+  // The regular look may still be under way.
+  await look();
   server.counts.commands = {};
   await look();
   const { SEARCH = 0, 'UID SEARCH': searches = 0, ...others } = server.counts.commands;

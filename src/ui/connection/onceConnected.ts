@@ -8,12 +8,16 @@ const isReached = (event: EngineEvent, accountId: AccountId | undefined) =>
   event.event === 'sync_status' && event.account_id === accountId && ['syncing', 'idle'].includes(event.state.state);
 
 /** `failure` is another one after each try, and undefined while nothing has failed for want of a connection. */
-export function useOnceConnected(accountId: AccountId | undefined, failure: object | undefined, again: () => void) {
+export function useOnceConnected(
+  accountId: AccountId | undefined,
+  failure: object | undefined,
+  again: () => Promise<void> | void,
+) {
   useEffect(() => {
     if (!failure) return undefined;
     const retry = () => {
       stop();
-      again();
+      void again();
     };
     const stopHearing = getBridge().live.onEngineEvent((event) => isReached(event, accountId) && retry());
     const stop = () => {

@@ -58,4 +58,11 @@ test('the list takes its new order when it is left, or left alone, and at once f
   order.press();
   assert.equal(show('eda', 'inbox, unread', { hidden: 'b' }), 'eda');
   assert.equal(show('beda', 'inbox, unread', { takenBack: 'b' }), 'edab', 'an answer came before it was taken back');
+
+  order.press();
+  show('eda', 'inbox, all');
+  order.press();
+  show('eda', 'inbox, all', { hidden: 'd' });
+  show('eda', 'inbox, all');
+  assert.equal(show('ea', 'inbox, all'), 'ea', 'the list says late what was put away');
 });

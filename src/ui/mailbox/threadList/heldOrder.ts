@@ -76,6 +76,8 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
   let shown: { rows: Rows; listKey: string } = { rows: [], listKey: '' };
   /** As they were when nothing was held. */
   let free: Rows = [];
+  /** What the user has put away since. On a busy computer the list says so after all else has forgotten it. */
+  const putAway = new Set<string>();
   let isWaiting = false;
   let heldUntilMs = -Infinity;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -103,11 +105,13 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
     point: () => hold(POINTER_RESTS_MS),
     press: () => hold(KEYS_REST_MS),
     letGo,
-    take(rows: Rows, listKey: string, wishes: UserWishes): Rows {
+    take(rows: Rows, listKey: string, { takenBack, hidden }: UserWishes): Rows {
       // Whoever chose another list, order or filter sees that at once.
       if (listKey !== shown.listKey) heldUntilMs = -Infinity;
       const isHeld = now() < heldUntilMs;
-      const next = isHeld ? inPlacesOf(shown.rows, rows, wishes, free) : rows;
+      if (!isHeld) putAway.clear();
+      for (const { threadId } of shown.rows) if (hidden.has(threadId)) putAway.add(threadId);
+      const next = isHeld ? inPlacesOf(shown.rows, rows, { takenBack, hidden: putAway }, free) : rows;
       if (!isHeld) free = rows;
       isWaiting = next !== rows;
       shown = { rows: next, listKey };
