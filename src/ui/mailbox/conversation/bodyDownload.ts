@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { EnsureThreadBodiesResult } from '../../../../bridge/reader.ts';
 import type { MessageModel } from '../../../engine/mail.ts';
 import { getBridge } from '../../bridge/bridge.ts';
-import { useOnceConnected } from '../../connection/onceConnected.ts';
+import { useOnceConnected } from '../../onceConnected.ts';
 import { readerMessageFromModel, type ReaderMessageVM } from '../../message/viewModels.ts';
 
 export type BodyFetchFailure = Extract<EnsureThreadBodiesResult, { ok: false }>['reason'];

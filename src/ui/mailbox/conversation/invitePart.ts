@@ -3,7 +3,7 @@ import { useCallback, useEffect, useEffectEvent, useState } from 'react';
 import { isOwnSender } from '../../../data/render/quoteFold.ts';
 import { failureKind } from '../../../engine/failures.ts';
 import { extractIcsText, INVITE_PART_MAX_BYTES, isCalendarFile } from '../../../pim/inviteText.ts';
-import { useOnceConnected } from '../../connection/onceConnected.ts';
+import { useOnceConnected } from '../../onceConnected.ts';
 import type { ReaderAttachment, ReaderMessageVM } from '../../message/viewModels.ts';
 import type { MessageReaderProps } from './readerProps.ts';
 

@@ -1,7 +1,7 @@
 /** A letter's own pictures are fetched once it is shown, and let go with its conversation. */
 import { useCallback, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { getBridge } from '../../bridge/bridge.ts';
-import { useOnceConnected } from '../../connection/onceConnected.ts';
+import { useOnceConnected } from '../../onceConnected.ts';
 import { createRecentPictures } from '../../message/recentPictures.ts';
 import type { ReaderMessageVM } from '../../message/viewModels.ts';
 import { stayIn } from '../../place.ts';

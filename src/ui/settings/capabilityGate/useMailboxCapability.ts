@@ -1,7 +1,7 @@
 /** What the chosen mailbox's provider allows, found out anew whenever another mailbox is chosen. */
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AccountId } from '../../../engine/accounts.ts';
-import { useOnceConnected } from '../../connection/onceConnected.ts';
+import { useOnceConnected } from '../../onceConnected.ts';
 import { probeCapability, type GateState } from './capability.ts';
 
 export function useMailboxCapability(accountId: AccountId): { state: GateState; refresh(): Promise<void> } {

@@ -1,8 +1,8 @@
 /** Does again what had no connection, once there is one: the network is back, or the engine has reached the mailbox. */
 import { useEffect } from 'react';
-import type { AccountId } from '../../engine/accounts.ts';
-import type { EngineEvent } from '../../engine/events.ts';
-import { getBridge } from '../bridge/bridge.ts';
+import type { AccountId } from '../engine/accounts.ts';
+import type { EngineEvent } from '../engine/events.ts';
+import { getBridge } from './bridge/bridge.ts';
 
 const isReached = (event: EngineEvent, accountId: AccountId | undefined) =>
   event.event === 'sync_status' && event.account_id === accountId && ['syncing', 'idle'].includes(event.state.state);
