@@ -88,7 +88,8 @@ function OpenConversation(props: OpenConversationProps) {
   const mailboxAddresses = useMemo(() => account && addressesOf(account), [account]);
 
   const unseen = useUnseenArrivals(threadId, messages, { selfAddresses, isCovered });
-  const standing = standingOfConversation({ open, messages, unseen, selfAddresses, written });
+  const holdsDraft = row !== undefined && row.messageCount > 1 && row.labels.includes('drafts');
+  const standing = standingOfConversation({ open, messages, unseen, selfAddresses, written, holdsDraft });
   const { target, draft } = standing;
   useAutoMarkRead(
     {
@@ -118,7 +119,7 @@ function OpenConversation(props: OpenConversationProps) {
     open && onCompose && target.kind !== 'draft' ? () => mailbox.answer(open.threadId, id) : undefined;
   const isDrawnLater = useLateDrawing(mailbox, threadId, isCovered);
   useWantedAnswer(mailbox, threadId, messages.length > 0, ({ id, claim }) => {
-    if (target.kind === 'letter') answers[ANSWERS[id]]?.(target.message, claim);
+    if (target.kind === 'letter' && id !== 'edit-draft') answers[ANSWERS[id]]?.(target.message, claim);
     else editDraft(claim);
   });
 
@@ -132,7 +133,10 @@ function OpenConversation(props: OpenConversationProps) {
         isMarked={props.isMarked}
         gmailShortcuts={props.gmailShortcuts}
         letterActions={{
-          onEditDraft: isDraftOffered && answers.onEditDraft ? () => editDraft() : undefined,
+          onEditDraft:
+            open && isDraftOffered && answers.onEditDraft
+              ? () => (draft ? editDraft() : mailbox.answer(open.threadId, 'edit-draft'))
+              : undefined,
           onWriteOn: onCompose && (() => editDraft()),
           onReply: respond('reply'),
           onReplyAll: respond('reply-all'),

@@ -53,7 +53,7 @@ export interface Wanted {
 /** What was asked of a conversation before it could be read. */
 export interface WantedAnswer {
   threadId: string;
-  id: ResponseId;
+  id: ResponseId | 'edit-draft';
   claim: FocusClaim;
 }
 
@@ -231,7 +231,7 @@ export function createMailbox(live: TavrenBridge['live'], onCommand: CommandSink
   }
 
   /** Opens a conversation and has it answered, as soon as its letters are there. */
-  function answer(threadId: string, id: ResponseId): void {
+  function answer(threadId: string, id: WantedAnswer['id']): void {
     const row = rowOf(threadId);
     if (!row) return typedAhead.interrupt();
     const claim = typedAhead.await(() => {

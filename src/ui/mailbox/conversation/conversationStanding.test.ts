@@ -16,6 +16,7 @@ const facts: ConversationFacts = {
   unseen: new Set(),
   selfAddresses: [ME],
   written: { isCovering: false, answeredIds: [] },
+  holdsDraft: false,
 };
 
 test('an answer goes to the letter that its writer means', () => {
@@ -60,6 +61,9 @@ test('a draft is offered above its conversation, and that of an answer by its ow
   const messages = [first, draft];
   const written = { isCovering: true, answeredIds: ['first'] };
   assert.deepEqual([offers({ messages }), offers({}), offers({ messages, written })], [true, false, false]);
+  // From the start, or the buttons beside it would move once the messages are there.
+  const coming = { messages: [], holdsDraft: true };
+  assert.deepEqual([offers(coming), offers({ messages: [] }), offers({ ...coming, written })], [true, false, false]);
 });
 
 test('a conversation that could not be read is never called empty, nor is one that is on its way', () => {

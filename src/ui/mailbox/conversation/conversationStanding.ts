@@ -15,6 +15,8 @@ export interface ConversationFacts {
   unseen: ReadonlySet<ReaderMessageVM>;
   selfAddresses: readonly string[];
   written: WrittenLetters;
+  /** By its row in the list, which is known before the messages. */
+  holdsDraft: boolean;
 }
 
 export type AnswerTarget =
@@ -48,7 +50,7 @@ export interface ConversationStanding {
 }
 
 export function standingOfConversation(facts: ConversationFacts): ConversationStanding {
-  const { open, messages, unseen, written } = facts;
+  const { open, messages, unseen, written, holdsDraft } = facts;
   const newest = messages.at(-1);
   const draft = newest?.isDraft ? newest : undefined;
   // Whoever answers a letter has read it, also one that was open from the start, but none that comes meanwhile.
@@ -60,7 +62,10 @@ export function standingOfConversation(facts: ConversationFacts): ConversationSt
   return {
     target: answerTargetOf(facts),
     draft,
-    isDraftOffered: draft !== undefined && !isAnswered && draftIdOfAnswer(draft.messageIdHeader ?? null) === undefined,
+    // A button that comes once they are read would move those beside it under the pointer.
+    isDraftOffered: newest
+      ? draft !== undefined && !isAnswered && draftIdOfAnswer(draft.messageIdHeader ?? null) === undefined
+      : holdsDraft && written.answeredIds.length === 0,
     reading: {
       readerBodyRendered: isBeingRead && unseen.size === 0 && hasText,
       userOpened: open?.isByUser === true || isAnswered,
