@@ -58,11 +58,19 @@ test('the list takes its new order when it is left, or left alone, and at once f
   order.press();
   assert.equal(show('eda', 'inbox, unread', { hidden: 'b' }), 'eda');
   assert.equal(show('beda', 'inbox, unread', { takenBack: 'b' }), 'edab', 'an answer came before it was taken back');
+});
 
-  order.press();
-  show('eda', 'inbox, all');
-  order.press();
-  show('eda', 'inbox, all', { hidden: 'd' });
-  show('eda', 'inbox, all');
-  assert.equal(show('ea', 'inbox, all'), 'ea', 'the list says late what was put away');
+test('what was put away goes, and what was taken back stays, however late the list says so', () => {
+  const order = createHeldOrder();
+  const takenBack = [new Set<string>(), new Set('b')];
+  const show = (ids: string, hidden: string, returns: number) =>
+    idsOf(order.take(rowsOf(ids), 'inbox', { takenBack: takenBack[returns]!, hidden: new Set(hidden) }));
+  show('abc', '', 0);
+  order.point();
+  show('abc', 'b', 0);
+  show('abc', '', 1);
+  assert.equal(show('ac', '', 1), 'abc', 'the list is still at the first change');
+  show('abc', 'b', 1);
+  show('abc', '', 1);
+  assert.equal(show('ac', '', 1), 'ac', 'it was put away once more');
 });

@@ -78,6 +78,9 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
   let free: Rows = [];
   /** What the user has put away since. On a busy computer the list says so after all else has forgotten it. */
   const putAway = new Set<string>();
+  let latestTakenBack: UserWishes['takenBack'] = new Set();
+  /** Taken back, and perhaps not shown again yet. */
+  let returning = new Set<string>();
   let isWaiting = false;
   let heldUntilMs = -Infinity;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -100,18 +103,31 @@ export function createHeldOrder(now: () => number = () => performance.now()) {
     timer ??= setTimeout(look, forMs);
   };
 
+  function notePutAway({ takenBack, hidden }: UserWishes): void {
+    if (takenBack !== latestTakenBack) returning = new Set(takenBack);
+    latestTakenBack = takenBack;
+    for (const threadId of returning) {
+      if (hidden.has(threadId)) continue;
+      returning.delete(threadId);
+      putAway.delete(threadId);
+    }
+    for (const { threadId } of shown.rows) {
+      if (hidden.has(threadId) && !returning.has(threadId)) putAway.add(threadId);
+    }
+  }
+
   return {
     turns,
     point: () => hold(POINTER_RESTS_MS),
     press: () => hold(KEYS_REST_MS),
     letGo,
-    take(rows: Rows, listKey: string, { takenBack, hidden }: UserWishes): Rows {
+    take(rows: Rows, listKey: string, wishes: UserWishes): Rows {
       // Whoever chose another list, order or filter sees that at once.
       if (listKey !== shown.listKey) heldUntilMs = -Infinity;
       const isHeld = now() < heldUntilMs;
       if (!isHeld) putAway.clear();
-      for (const { threadId } of shown.rows) if (hidden.has(threadId)) putAway.add(threadId);
-      const next = isHeld ? inPlacesOf(shown.rows, rows, { takenBack, hidden: putAway }, free) : rows;
+      notePutAway(wishes);
+      const next = isHeld ? inPlacesOf(shown.rows, rows, { ...wishes, hidden: putAway }, free) : rows;
       if (!isHeld) free = rows;
       isWaiting = next !== rows;
       shown = { rows: next, listKey };
