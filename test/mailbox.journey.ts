@@ -248,6 +248,10 @@ test('new mail moves nothing under the pointer, and a click in the list means wh
   await put({ subject: 'Aft', folder: 'Projects' }, ...old.map((subject) => ({ subject })));
   await untilListed(...old);
   const archiveSecond = '[role=option][aria-posinset="2"] [aria-label^="Archive"]';
+  // The system's own pointer is elsewhere, and now and then the browser hears of that.
+  await application.evaluate(
+    `addEventListener('mouseout', (event) => event.relatedTarget ?? event.stopImmediatePropagation(), true)`,
+  );
   // The list keeps still for a hand that moves, however long a busy computer takes.
   const untilSeen = (isSo: string) =>
     until(isSo, async () => {
