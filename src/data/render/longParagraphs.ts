@@ -3,7 +3,8 @@
  * so one of a million characters can take minutes.
  */
 
-const MOST_CHARS = 20_000;
+/** In a paragraph. */
+export const MOST_CHARS = 20_000;
 const PART_CHARS = 10_000;
 /** Also knows them again after they were sent, or kept as a draft. */
 const PART_STYLE = 'display:block;min-height:1px';

@@ -4,7 +4,7 @@
  */
 import createDOMPurify, { type Config, type WindowLike } from 'dompurify';
 import { inspectLink, linkifyPlaintext } from './links.ts';
-import { shortenParagraphs } from './longParagraphs.ts';
+import { MOST_CHARS, shortenParagraphs } from './longParagraphs.ts';
 import { PLACEHOLDER_PIXEL } from './markup.ts';
 import { isInlineTarget, isRemoteTarget, neutralizeCss } from './neutralizeCss.ts';
 import { splitQuoted } from './quotedText.ts';
@@ -25,6 +25,7 @@ const MOST_DEPTH = 200;
 const MOST_ELEMENTS = 50_000;
 const MOST_SPANNED_CELLS = 500_000;
 const MOST_UNREAD = 20_000;
+const BEGINS_PARAGRAPH = /^(?:blockquote|div|li|p|table|t[dhr])$/i;
 /** No writing puts so many marks on one letter, and a browser needs long for thousands. */
 const MARKS_IN_HEAPS = /(\p{M}{30})\p{M}+/u;
 /** What holds no markup, and what answers with its fields instead of its own name. */
@@ -61,6 +62,8 @@ class Pass {
   readonly elements = createShapeCount();
   /** Absent where the sanitiser has read nothing. */
   page: Element | undefined;
+  #paragraphChars = 0;
+  mayHoldEndlessParagraph = false;
 
   constructor(options: RenderOptions) {
     this.options = {
@@ -106,6 +109,15 @@ class Pass {
     parent.removeChild(node);
   }
 
+  /** Spares most letters a second look. Ends are not heard of, so that a paragraph may seem longer than it is, never shorter. */
+  countText({ data }: Text): void {
+    this.#paragraphChars += data.length;
+    this.mayHoldEndlessParagraph ||= this.#paragraphChars > MOST_CHARS;
+  }
+  beginParagraph({ nodeName }: Element): void {
+    if (BEGINS_PARAGRAPH.test(nodeName)) this.#paragraphChars = 0;
+  }
+
   /** A cell may claim the room of millions, and a browser looks at each of them. */
   limitSpans(element: Element): void {
     const [columns, rows] = ['colspan', 'rowspan'].map((name) => Number(element.getAttribute(name) ?? 1));
@@ -147,6 +159,7 @@ export class MessageRenderer {
     this.#purify.addHook('uponSanitizeAttribute', (element, attribute) => this.#checkAttribute(element, attribute));
     this.#purify.addHook('afterSanitizeAttributes', (element) => {
       this.#pass.page ??= element;
+      this.#pass.beginParagraph(element);
       calmStyle(element, this.#pass.elements.shape.elementCount);
       this.#pass.limitSpans(element);
       if (!this.#pass.options.allowRemoteImages) this.#blockRemoteRefs(element);
@@ -202,7 +215,8 @@ export class MessageRenderer {
       withoutEndlessNesting(withoutDeepStyles(dirty)),
       pass.options.allowStyleBlocks ? PROFILE : WITHOUT_STYLE_BLOCKS,
     );
-    const markup = pass.page && change?.(pass.page) ? pass.page.innerHTML : clean;
+    const isChanged = pass.mayHoldEndlessParagraph && pass.page && change?.(pass.page);
+    const markup = isChanged ? pass.page!.innerHTML : clean;
     const removed = this.#purify.removed.map(describeRemoval).filter((entry) => entry !== 'element: remove');
     this.#lastPassRemovedCount = removed.length;
     const drawn = pass.options.allowStyleBlocks ? withoutCostlyStyles(markup, pass.elements.shape) : markup;
@@ -213,6 +227,7 @@ export class MessageRenderer {
     if (node.nodeType === node.TEXT_NODE) {
       const text = node as Text;
       const isStyle = text.parentNode?.nodeName.toUpperCase() === 'STYLE';
+      if (!isStyle) this.#pass.countText(text);
       if (!isStyle && text.data.includes(TOKEN)) text.data = withoutToken(text.data);
       if (MARKS_IN_HEAPS.test(text.data)) text.data = text.data.replace(new RegExp(MARKS_IN_HEAPS, 'gu'), '$1');
       return;
