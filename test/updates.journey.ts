@@ -26,6 +26,8 @@ const userData = join(folder, 'data', 'tavren-mail');
 const servers: Server[] = [];
 const asked: string[] = [];
 const started: ChildProcess[] = [];
+/** What the program writes where nobody reads it, and how it ends. */
+const said: string[] = [];
 const env: NodeJS.ProcessEnv = { PATH: process.env['PATH'], HOME: folder, XDG_DATA_HOME: join(folder, 'data') };
 let screen: Screen;
 let version: string;
@@ -85,7 +87,9 @@ afterAll(async () => {
 function start(): ChildProcess {
   const mount = `mount --bind '${authorities}' /etc/ssl/certs && exec '${join(program, 'tavren-mail')}'`;
   const asRoot = process.getuid?.() === 0 ? [] : ['--map-root-user'];
-  const application = spawn('unshare', [...asRoot, '--mount', 'sh', '-c', mount], { env, stdio: 'ignore' });
+  const application = spawn('unshare', [...asRoot, '--mount', 'sh', '-c', mount], { env });
+  for (const stream of [application.stdout, application.stderr]) stream.on('data', (text) => said.push(String(text)));
+  application.on('exit', (code, signal) => said.push(`ended: ${code ?? signal}`));
   started.push(application);
   return application;
 }
@@ -113,7 +117,7 @@ async function until<Value>(what: string, look: () => Value | Promise<Value>): P
   for (const deadline = Date.now() + 60_000; ; await sleep(100)) {
     const value = await look();
     if (value) return value;
-    if (Date.now() > deadline) throw new Error(`${what} never came; asked: ${asked.join()}`);
+    if (Date.now() > deadline) throw new Error(`${what} never came; asked: ${asked.join()}; said: ${said.join('\n')}`);
   }
 }
 
